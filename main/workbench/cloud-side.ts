@@ -1,6 +1,6 @@
 import type { ToolDefinition } from "@zundra/gateway/tools/catalog";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
-import type { PeerMail } from "./automation/peer-sessions.ts";
+import type { PeerMail } from "./contracts/peer-mail.ts";
 import type { ToolServiceOptions } from "./tools/service/service-options.ts";
 import type { TurnOwner } from "./tools/turn-artifacts.ts";
 

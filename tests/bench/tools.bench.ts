@@ -6,7 +6,7 @@ import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js"
 import { readPage } from "@zundra/gateway/research/reading-threads";
 import { programFolder } from "@zundra/system/program-folder";
 import { Tokenizer } from "htmlparser2";
-import { noMail } from "../../main/workbench/automation/peer-sessions.ts";
+import { noMail } from "../../main/workbench/contracts/peer-mail.ts";
 import { gatewayFunctions } from "../../main/workbench/tools/gateway-functions.ts";
 import { ToolService } from "../../main/workbench/tools/service/tool-service.ts";
 import { type Benchmark, inTurns, medianTime } from "./benchmark.ts";

@@ -12,7 +12,7 @@ import type { CloudPeers } from "../../cloud/peer-mail.ts";
 import { CloudWorkspaceTools } from "../../cloud/workspace-tools.ts";
 import { isInside } from "../../files/inside.ts";
 import { mediaArtifactDirectoryParts } from "../../files/runtime-paths.ts";
-import { noMail } from "../../workbench/automation/peer-sessions.ts";
+import { noMail } from "../../workbench/contracts/peer-mail.ts";
 import type { ZundraGoogleAccount } from "../../workbench/google/account/google-account.ts";
 import type { LinkedTurn } from "../../workbench/subscription/linked-turn.ts";
 import type { ZundraSubscriptionToolClient } from "../../workbench/subscription/tool-client.ts";

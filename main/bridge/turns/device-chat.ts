@@ -7,7 +7,7 @@ import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import type { PeerMail } from "../../workbench/automation/peer-sessions.ts";
+import type { PeerMail } from "../../workbench/contracts/peer-mail.ts";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
 import type { ZundraSubscriptionInference } from "../../workbench/subscription/inference/subscription-inference.ts";
 import type { Workbench } from "../../workbench/workbench.ts";

@@ -11,7 +11,7 @@ import type { AccountModels } from "../chats/selection-rules.ts";
 import type { ClaudeAgent } from "../claude/claude-agent.ts";
 import { CodexAccount } from "../codex/account.ts";
 import { CodexRuntime } from "../codex/codex-runtime.ts";
-import type { CodexTools } from "../codex/dynamic-tools.ts";
+import type { CodexTools } from "../contracts/codex-tools.ts";
 import { CodexEngine, type CodexExtensions, type CodexGateway } from "../codex/engine.ts";
 import { tidyAfterSandbox } from "../codex/sandbox-leftovers.ts";
 import {

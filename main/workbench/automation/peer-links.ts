@@ -10,7 +10,8 @@ import type { Steering } from "../turns/steering.ts";
 import type { TurnEnd } from "../turns/turn-ends.ts";
 import type { Turns } from "../turns/turns.ts";
 import { localUid } from "./peer-owners.ts";
-import { LocalPeerSessions, noMail, type PeerHost, type PeerMail } from "./peer-sessions.ts";
+import { LocalPeerSessions, type PeerHost } from "./peer-sessions.ts";
+import { noMail, type PeerMail } from "../contracts/peer-mail.ts";
 
 /** After these an agent can be told something new. */
 const stepTypes = new Set([

@@ -16,6 +16,7 @@ import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { type Clock, systemClock } from "@zundra/system/clock";
+import { noMail, type PeerMail } from "../contracts/peer-mail.ts";
 import { PeerMailboxes } from "./peer-mailboxes.ts";
 import { localUid, PeerOwners } from "./peer-owners.ts";
 
@@ -52,16 +53,6 @@ export interface PeerHost {
   onProblem: (error: unknown) => void;
   clock?: Clock;
 }
-
-/** Messages that were taken out of a mailbox. */
-export interface PeerMail {
-  /** What the agent reads; "" when nothing was waiting. */
-  text: string;
-  /** For a text that never reached the agent. */
-  putBack: () => void;
-}
-
-export const noMail: PeerMail = { text: "", putBack: () => undefined };
 
 /**
  * Lets the chats of one account on this device coordinate. Messages wait in a mailbox until the chat begins

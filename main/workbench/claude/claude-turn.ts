@@ -3,7 +3,7 @@ import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { settlesWithin } from "@zundra/system/limits";
-import { noMail, type PeerMail } from "../automation/peer-sessions.ts";
+import { noMail, type PeerMail } from "../contracts/peer-mail.ts";
 import type { RuntimeTurnInput, TurnHappening } from "../contracts/runtime-contract.ts";
 import { type ClaudeNews, type ClaudeResult, initializeId, serversId } from "./claude-news.ts";
 import { type ClaudeEnd, ClaudeProcess, type ClaudeStart, resultError } from "./claude-process.ts";

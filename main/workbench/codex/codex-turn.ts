@@ -10,7 +10,8 @@ import {
   type AppServerMessage,
   CodexRpcError,
 } from "./app-server-connection.ts";
-import { callOwnTool, type CodexTools } from "./dynamic-tools.ts";
+import type { CodexTools } from "../contracts/codex-tools.ts";
+import { callOwnTool } from "./dynamic-tools.ts";
 import type { ThreadNews, TurnEndStatus } from "./thread-news.ts";
 import { HelperWorker, ThreadWorker } from "./thread-worker.ts";
 import { turnInput } from "./turn-input.ts";

@@ -9,7 +9,8 @@ import {
   turnPolicy,
 } from "../permissions/permission-modes.ts";
 import { CodexRpcError } from "./app-server-connection.ts";
-import { type CodexTools, toolNamespace } from "./dynamic-tools.ts";
+import type { CodexTools } from "../contracts/codex-tools.ts";
+import { toolNamespace } from "./dynamic-tools.ts";
 import type { CodexEngine } from "./engine.ts";
 
 /** A long thread is read from disk, and others may come first. */

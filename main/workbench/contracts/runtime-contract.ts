@@ -10,8 +10,8 @@ import type {
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { BillingSource } from "@zundra/protocol/schemas";
-import type { PeerMail } from "../automation/peer-sessions.ts";
-import type { CodexTools } from "../codex/dynamic-tools.ts";
+import type { PeerMail } from "./peer-mail.ts";
+import type { CodexTools } from "./codex-tools.ts";
 
 /**
  * What works on the turns of chats: one kind of agent. `turns/` drives all of them through this

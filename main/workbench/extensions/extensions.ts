@@ -7,7 +7,7 @@ import { replaceFile } from "@zundra/system/replace-file";
 import { isInside } from "../../files/inside.ts";
 import type { CodexExtensions } from "../codex/engine.ts";
 import type { CodexLine } from "../contracts/chat-routing.ts";
-import type { TurnExtensions } from "../turns/turn-neighbours.ts";
+import type { TurnExtensions } from "../contracts/turn-extensions.ts";
 import { CuratedInstallation, curatedFolders, curatedMarketplace } from "./curated-installation.ts";
 import { Plugins } from "./plugins/plugins.ts";
 import { PluginSkillSwitches } from "./plugins/skill-switches.ts";

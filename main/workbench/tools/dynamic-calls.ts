@@ -1,7 +1,7 @@
 import { isPeerToolName } from "@zundra/protocol/tool-names";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import { isRecord, textOf } from "@zundra/protocol/values";
-import type { OwnToolCall, OwnToolResult } from "../codex/dynamic-tools.ts";
+import type { OwnToolCall, OwnToolResult } from "../contracts/codex-tools.ts";
 import { toolTransportCatalog } from "@zundra/gateway/tools/catalog";
 import { prepareToolResponse } from "./model-results.ts";
 import { failure, text, wordsOf } from "./tool-answers.ts";

@@ -9,7 +9,7 @@ import { ownToolServers } from "@zundra/protocol/tool-names";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { codexLineOf } from "../contracts/chat-routing.ts";
 import type { ChatReports } from "../chats/chat-reports.ts";
-import type { CodexTools } from "../codex/dynamic-tools.ts";
+import type { CodexTools } from "../contracts/codex-tools.ts";
 import { itemNews } from "../turns/turn-events.ts";
 import type { ReadImage, RuntimeToolServer } from "../contracts/runtime-contract.ts";
 import type { TurnTools } from "../turns/turn-neighbours.ts";

@@ -4,11 +4,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { AgentChoice } from "../contracts/chat-routing.ts";
 import type { AccountModels } from "../chats/selection-rules.ts";
-import type {
-  AgentRuntime,
-  RuntimeSkill,
-  RuntimeToolServer,
-} from "../contracts/runtime-contract.ts";
+import type { AgentRuntime, RuntimeToolServer } from "../contracts/runtime-contract.ts";
 
 /** What chats and turns need of the agents. `agents/` gives it. */
 export interface AgentRoom {
@@ -60,10 +56,4 @@ export interface TurnToolAccess {
 export interface TurnFiles {
   /** Fails with a sentence for the user. */
   assertInputAttachment: (chat: ChatRecord, attachment: ChatAttachment) => void;
-}
-
-/** What the user has added to all agents. `extensions/` gives it. */
-export interface TurnExtensions {
-  effectiveMcpServers: () => Readonly<Record<string, RuntimeToolServer>>;
-  effectiveSharedSkills: () => readonly RuntimeSkill[];
 }

@@ -1,7 +1,7 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import type { PeerMail } from "../automation/peer-sessions.ts";
+import type { PeerMail } from "../contracts/peer-mail.ts";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import type { ChatTitles } from "../chats/chat-titles.ts";
@@ -13,7 +13,8 @@ import type { UsageRecorder } from "../usage/usage-recorder.ts";
 import type { AccountOptions, PayingOptions } from "../workbench-options.ts";
 import type { LiveTurn } from "./live-turn.ts";
 import type { Requests } from "./requests.ts";
-import type { AgentRoom, TurnExtensions, TurnFiles, TurnTools } from "./turn-neighbours.ts";
+import type { TurnExtensions } from "../contracts/turn-extensions.ts";
+import type { AgentRoom, TurnFiles, TurnTools } from "./turn-neighbours.ts";
 
 /** Everything that turns use of the Workbench. What may be missing is not there yet, or not on this system. */
 export interface TurnSurroundings {

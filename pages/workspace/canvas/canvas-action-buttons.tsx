@@ -33,7 +33,7 @@ export function CanvasActions({ model }: { model: PanelModel }) {
         <IconButton
           id="canvasMenuBtn"
           icon="moreVert"
-          label={t("canvas.more")}
+          label={t("chatMenu.more")}
           aria-haspopup="menu"
           aria-expanded="false"
           onClick={(event) => openMenu(event.currentTarget, more, false, true)}

@@ -11,7 +11,7 @@ import { useTranslation } from "../store/language.tsx";
 import { chatProjectContext } from "../store/projects/chat-project-context.ts";
 import type { WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
-import "../chat/conversation/turn/device-queue-card.css";
+import "./offline-device-chip.css";
 
 interface Shown {
   name: string | undefined;

@@ -9,7 +9,7 @@ import { useTranslation } from "../store/language.tsx";
 import { useWorkspaceValue } from "../store/workspace-context.tsx";
 import { HiddenAttention } from "./hidden-attention.tsx";
 import { rowFrame, type RowProps, useSidebarActions } from "./sidebar-actions.ts";
-import type { ProjectGroup } from "./sidebar-lists.ts";
+import type { ProjectGroup } from "../store/projects/project-group.ts";
 import type { GroupRow } from "./sidebar-rows.ts";
 
 function Actions({ project, tabIndex }: { project: ProjectGroup; tabIndex: number }) {

@@ -1,11 +1,9 @@
 import { isBotChatId } from "@zundra/protocol/chat-list";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { buildSidebarGroups, type SidebarGroup } from "@zundra/protocol/sidebar-groups";
+import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
 import type { DeviceGroup } from "../menus/projects/project-devices.ts";
+import type { ProjectGroup } from "../store/projects/project-group.ts";
 import type { ChatRow, SidebarState } from "../store/snapshot.ts";
-
-/** A project, or a folder that is none, with the chats that work in it. */
-export type ProjectGroup = SidebarGroup<ChatRow, ProjectRecord>;
 
 export interface SidebarLists {
   pinned: readonly ChatRow[];

@@ -4,7 +4,8 @@ import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { pinnedItems } from "./pinned-items.ts";
 import { pinnedOrders, projectOrder, type RowOrder } from "./row-order.ts";
 import type { SidebarAssistants } from "./sidebar-assistants.ts";
-import type { ProjectGroup, SidebarLists } from "./sidebar-lists.ts";
+import type { ProjectGroup } from "../store/projects/project-group.ts";
+import type { SidebarLists } from "./sidebar-lists.ts";
 
 export type SectionId = "assistants" | "pinned" | "projects" | "chats" | "archived";
 

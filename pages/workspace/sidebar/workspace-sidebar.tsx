@@ -17,6 +17,7 @@ import { isCurrentProject } from "../menus/projects/project-menus.tsx";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { useTranslation } from "../store/language.tsx";
 import { isOfflineProject } from "../store/projects/offline-project.ts";
+import type { ProjectGroup } from "../store/projects/project-group.ts";
 import type { ChatRow, WorkspaceSnapshot } from "../store/snapshot.ts";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { UpdateButton } from "../updates/update-button.tsx";
@@ -25,7 +26,7 @@ import { SidebarResizer } from "./resizer.tsx";
 import { sidebarActions, SidebarActionsContext } from "./sidebar-actions.ts";
 import { SidebarAssistantsContext } from "./sidebar-assistants.ts";
 import { SidebarList } from "./sidebar-list.tsx";
-import { keepPlaces, type ProjectGroup, type SidebarLists, sidebarLists } from "./sidebar-lists.ts";
+import { keepPlaces, type SidebarLists, sidebarLists } from "./sidebar-lists.ts";
 import { sidebarRows } from "./sidebar-rows.ts";
 import "./sidebar.css";
 

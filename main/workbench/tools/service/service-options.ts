@@ -8,7 +8,7 @@ import type { ToolDefinition } from "@zundra/gateway/tools/catalog";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { ToolCallResult, ToolImagePart } from "@zundra/protocol/tool-results";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
-import type { PeerMail } from "../../automation/peer-sessions.ts";
+import type { PeerMail } from "../../contracts/peer-mail.ts";
 import type { GatewayFunctions, GenerateImage } from "../gateway-functions.ts";
 import type { TurnOwner } from "../turn-artifacts.ts";
 

@@ -3,7 +3,7 @@ import { toolTransportCatalog } from "@zundra/gateway/tools/catalog";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import { isRecord } from "@zundra/protocol/values";
 import { readBody } from "@zundra/system/request-body";
-import { noMail, type PeerMail } from "../../automation/peer-sessions.ts";
+import { noMail, type PeerMail } from "../../contracts/peer-mail.ts";
 import { cancelled, failure } from "../tool-answers.ts";
 import { type CallOrder, isFreeRequestId, largestRequest } from "../tool-requests.ts";
 import type { Lease } from "./lease.ts";

@@ -6,7 +6,7 @@ import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { CancelledError } from "@zundra/system/limits";
 import { sha256 } from "@zundra/system/sha256";
-import { noMail, type PeerMail } from "../../automation/peer-sessions.ts";
+import { noMail, type PeerMail } from "../../contracts/peer-mail.ts";
 import { cancelled } from "../tool-answers.ts";
 import { ToolNews } from "../tool-news.ts";
 import type { ToolRequest } from "../tool-request.ts";

@@ -46,6 +46,7 @@ export const application: LanguageCatalog = {
   "dialog.chooseFolder": "Choose a folder for this chat",
   "dialog.chooseMarketplace": "Choose a plugin marketplace folder",
   "dialog.chooseSkill": "Choose a skill folder",
+  "local.chooser.choose": "Choose “{name}”",
   "local.dialog.choose": "Choose",
   "local.dialog.newFolder": "New Folder",
   "local.dialog.home": "Home",

@@ -6,6 +6,9 @@ export const artifacts: LanguageCatalog = {
   "artifact.readSnapshot": "Read snapshot",
   "artifact.changeSnapshot": "Change snapshot",
   "artifact.latestUnavailable": "Latest file unavailable · showing saved content",
+  "local.canvas.offline": "This page has no network.",
+  "local.canvas.allowNetwork": "Allow network",
+  "local.canvas.leaveTo": "Open {address}? The address can carry data from this page.",
   "local.canvas.beginning": "Large file · showing its beginning",
   "local.canvas.tableCut":
     "Showing the first {count} rows. Show the file in its folder to see all of them.",

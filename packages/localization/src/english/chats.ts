@@ -11,6 +11,11 @@ export const chats: LanguageCatalog = {
 
   "chatMenu.openWindow": "Open in new window",
   "chatMenu.showInFinder": "Reveal in Finder",
+  "local.chat.filesGo": {
+    one: "{count} file made in this chat will be deleted, too.",
+    other: "{count} files made in this chat will be deleted, too.",
+  },
+  "local.chat.deletedElsewhere": "This chat was deleted on another device.",
   "local.files.showInFolder": "Show in folder",
   "chatMenu.markUnread": "Mark as unread",
   "chatMenu.markRead": "Mark as read",

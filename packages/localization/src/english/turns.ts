@@ -1,6 +1,28 @@
 import type { LanguageCatalog } from "../catalog.ts";
 
 export const turns: LanguageCatalog = {
+  "local.approval.run": "It runs outside any sandbox, with all your rights.",
+  "local.approval.elsewhere": "This lies outside the chat’s folder.",
+  "local.approval.starts": "Other programs obey this file without asking.",
+  "local.approval.madeUp": "The agent made up this address. Opening it can send data there.",
+  "local.approval.agentSays": "The agent says",
+  "local.approval.newFile": "New file",
+  "local.approval.deletedFile": "Deleted file",
+  "local.peer.fullAccess": "That chat runs commands and changes files without asking.",
+  "local.restore.unnamed": "Changed while the agent worked",
+  "local.restore.noCopy": "No earlier copy",
+  "local.restore.laterMessages": {
+    one: "{count} later message will be removed.",
+    other: "{count} later messages will be removed.",
+  },
+  "local.restore.laterRemoved": {
+    one: "{count} later message removed",
+    other: "{count} later messages removed",
+  },
+  "local.restore.answerRemoved": "Earlier answer removed",
+  "local.restore.back": "Messages and files are back",
+  "local.turn.closed": "Stopped because Zundra was closed",
+  "local.turn.waitingForNetwork": "Waiting for the network",
   "turn.sentAt": "Sent {time}",
   "turn.repliedAt": "Replied {time}",
   "turn.workedFor": "Worked for {duration}",

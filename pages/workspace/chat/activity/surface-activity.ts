@@ -2,29 +2,11 @@ import type { Translate } from "@zundra/localization/strings";
 import { parseAddress } from "@zundra/protocol/addresses";
 import { isInFlightStatus } from "@zundra/protocol/item-status";
 import { isRecord } from "@zundra/protocol/values";
-import type { IconName } from "../../facts/icons/icon-drawings.ts";
+import { surfaceTools } from "../../facts/tools/surface-tools.ts";
 import { firstText, shortToolName, truncateText } from "../../facts/tools/tool-call.ts";
 import type { ParsedToolCall } from "../../facts/tools/tool-call.ts";
 import type { ToolActivity, ToolActivityItem } from "./activity-records.ts";
 import { structuredResultOf } from "./result-text.ts";
-
-/** Tools that work in the browser, in app windows and across the workspace: text key and icon. */
-export const surfaceTools = new Map<string, readonly [key: string, icon: IconName]>([
-  ["browser_open", ["browserOpen", "globe"]],
-  ["browser_snapshot", ["browserSnapshot", "eye"]],
-  ["browser_act", ["browserAct", "hand"]],
-  ["browser_upload", ["browserUpload", "paperclip"]],
-  ["browser_handover", ["browserHandover", "user"]],
-  ["computer_windows", ["computerWindows", "window"]],
-  ["computer_snapshot", ["computerSnapshot", "eye"]],
-  ["computer_act", ["computerAct", "hand"]],
-  ["computer_handover", ["computerHandover", "user"]],
-  ["workspace_overview", ["workspaceOverview", "layers"]],
-  ["search_workspace_history", ["workspaceHistory", "search"]],
-  ["inspect_or_act_on_project", ["projectTask", "folder"]],
-  ["queue_device_wake_task", ["deviceWake", "clock"]],
-  ["remember_playbook", ["rememberPlaybook", "bulb"]],
-]);
 
 /** The activity of a call to such a tool; nothing for other calls. */
 export function surfaceActivity(

@@ -6,7 +6,7 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { ProjectFinder } from "@zundra/protocol/sidebar-groups";
 import { assistantSummary } from "../../facts/assistant-words.ts";
 import type { DeviceRow } from "../../facts/devices/device-rows.ts";
-import { normalisePlatform, platformLabel } from "../../kit/devices/device-text.tsx";
+import { normalisePlatform, platformLabel } from "../../facts/devices/platforms.ts";
 import type { ChatRow } from "../../store/snapshot.ts";
 import type { MentionItem } from "./mention-items.ts";
 import type { ChangedFileEntry } from "./recent-changed-files.ts";

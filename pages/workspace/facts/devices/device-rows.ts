@@ -1,5 +1,5 @@
 import { isRecord } from "@zundra/protocol/values";
-import { normalisePlatform } from "../../kit/devices/device-text.tsx";
+import { normalisePlatform } from "./platforms.ts";
 
 const clientKinds = ["desktop", "extension", "web", "mobile"] as const;
 const formFactors = ["computer", "phone", "tablet", "browser", "mobile"] as const;

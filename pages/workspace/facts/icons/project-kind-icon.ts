@@ -1,4 +1,4 @@
-import type { IconName } from "../../kit/icons/icon.tsx";
+import type { IconName } from "./icon-drawings.ts";
 
 interface KnownProject {
   kind?: string | null | undefined;

@@ -5,7 +5,7 @@ import type {
   SchedulePromptInfo,
   ScheduleRun,
 } from "@zundra/protocol/records/schedules";
-import type { IconName } from "../../kit/icons/icon.tsx";
+import type { IconName } from "../icons/icon-drawings.ts";
 import { friendlyErrorText } from "../errors/error-feedback.ts";
 import { cadences, days, formatScheduleTime, scheduleFormFromTask } from "./schedule-form.ts";
 

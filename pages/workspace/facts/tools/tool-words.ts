@@ -1,6 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
-import { surfaceTools } from "../../chat/activity/surface-activity.ts";
-import type { IconName } from "../../kit/icons/icon.tsx";
+import { surfaceTools } from "./surface-tools.ts";
+import type { IconName } from "../icons/icon-drawings.ts";
 import { shortToolName, zundraToolShortName } from "./tool-call.ts";
 
 type ToolWord = readonly [key: string, icon: IconName];

@@ -1,11 +1,39 @@
-import { createContext, useContext } from "react";
-import type * as parts from "../../assistants/thread/parts.ts";
+import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { type ComponentType, createContext, type RefObject, useContext } from "react";
 
 /** What the conversation with an assistant is drawn with. Only who has assistants loads it. */
-type AssistantThread = typeof parts & {
+interface AssistantThread {
   /** Beside it one sees what the assistant is. */
   isInfoOpen: boolean;
-};
+
+  AssistantHeaderContact: ComponentType;
+  AssistantToolbarActions: ComponentType;
+  AssistantSearchBar: ComponentType;
+  AssistantPinnedBar: ComponentType;
+  AssistantBriefings: ComponentType;
+  AssistantInfoDrawer: ComponentType;
+
+  AssistantThreadIntro: ComponentType;
+  AssistantTurn: ComponentType<{
+    turn: TurnRecord;
+    isLast: boolean;
+    /** When the turn before it began. */
+    earlier: string | undefined;
+  }>;
+  AssistantActionCard: ComponentType<{ botId: string; actionId: string }>;
+  AssistantQueuedMessages: ComponentType;
+  LatestButton: ComponentType<{
+    /** What scrolls. */
+    box: RefObject<HTMLElement | null>;
+    /** From then on the view follows what is said. */
+    onFollow: () => void;
+  }>;
+  AssistantSelectionQuotePill: ComponentType<{ containerRef: RefObject<HTMLElement | null> }>;
+
+  AssistantEntitlementBanner: ComponentType;
+  AssistantReplyBanner: ComponentType;
+  AssistantComposerTools: ComponentType;
+}
 
 export const AssistantThreadContext = createContext<AssistantThread | null>(null);
 

@@ -1,5 +1,5 @@
 import type { DeviceKind } from "./device-glyph.tsx";
-import { normalisePlatform } from "./device-text.tsx";
+import { normalisePlatform } from "../../facts/devices/platforms.ts";
 
 const desktopMac = /\b(?:Mac ?mini|Mac ?Studio|Mac ?Pro|iMac)\b/i;
 

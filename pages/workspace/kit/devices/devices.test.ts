@@ -10,14 +10,8 @@ import {
   reconcileDeviceRows,
 } from "../../facts/devices/device-rows.ts";
 import { projectPrimaryDevice, queuedDeviceTasks } from "../../facts/devices/project-device.ts";
-import {
-  currentBrowserName,
-  deviceSentence,
-  normalisePlatform,
-  platformLabel,
-  relativeTime,
-  versionLabel,
-} from "./device-text.tsx";
+import { normalisePlatform, platformLabel } from "../../facts/devices/platforms.ts";
+import { currentBrowserName, deviceSentence, relativeTime, versionLabel } from "./device-text.tsx";
 
 const now = Date.parse("2026-03-01T12:00:00Z");
 const ago = (seconds: number) => new Date(now - seconds * 1000).toISOString();

@@ -9,7 +9,7 @@ import { confirmDeleteProject } from "../projects/delete-project.tsx";
 import { FolderConsent } from "../projects/folder-consent.tsx";
 import { newProjects } from "../projects/new-project.tsx";
 import { projectKindIcon } from "../../facts/icons/project-kind-icon.ts";
-import type { ProjectGroup } from "../../sidebar/sidebar-lists.ts";
+import type { ProjectGroup } from "../../store/projects/project-group.ts";
 import type { NewProjectOptions } from "../../store/projects/cloud-projects.ts";
 import { isOfflineProject } from "../../store/projects/offline-project.ts";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";

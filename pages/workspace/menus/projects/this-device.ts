@@ -1,6 +1,6 @@
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import type { DeviceRow } from "../../facts/devices/device-rows.ts";
-import { normalisePlatform } from "../../kit/devices/device-text.tsx";
+import { normalisePlatform } from "../../facts/devices/platforms.ts";
 
 /** People write the name of one computer in several ways, and systems add to it. */
 export const nameKey = (name = ""): string =>

@@ -1,6 +1,6 @@
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import { type DeviceRow, mergeDeviceRows } from "../../facts/devices/device-rows.ts";
-import { normalisePlatform } from "../../kit/devices/device-text.tsx";
+import { normalisePlatform } from "../../facts/devices/platforms.ts";
 
 interface ThisDevice {
   /** How the program on this computer is connected. */

@@ -4,14 +4,10 @@ import {
   type DeviceRow as Device,
   sanitiseTimestamp,
 } from "../../facts/devices/device-rows.ts";
+import { platformLabel } from "../../facts/devices/platforms.ts";
 import { DeviceGlyph } from "../../kit/devices/device-glyph.tsx";
 import { deviceKind } from "../../kit/devices/device-kind.ts";
-import {
-  currentBrowserName,
-  platformLabel,
-  relativeTime,
-  versionLabel,
-} from "../../kit/devices/device-text.tsx";
+import { currentBrowserName, relativeTime, versionLabel } from "../../kit/devices/device-text.tsx";
 import { SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 

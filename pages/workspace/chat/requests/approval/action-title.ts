@@ -2,7 +2,7 @@ import type { Translate } from "@zundra/localization/strings";
 import { shortToolName, toolDisplayName } from "../../../facts/tools/tool-call.ts";
 import { toolCatalogEntry } from "../../../facts/tools/tool-catalog.ts";
 import { isBuiltInToolName, toolKindOf } from "../../../facts/tools/tool-kinds.ts";
-import { surfaceTools } from "../../activity/surface-activity.ts";
+import { surfaceTools } from "../../../facts/tools/surface-tools.ts";
 
 /** Its kind is that of tools which only read. */
 export const googleTool = "google_workspace";
