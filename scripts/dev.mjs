@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { install, requireScreen } from "./install.mjs";
-import { programFlags } from "./program-flags.mjs";
+import { programEnvironment, programFlags } from "./program-flags.mjs";
 
 requireScreen();
 install();
@@ -17,7 +17,8 @@ const server = await createServer(pageServerConfig());
 await server.listen();
 
 const file = join(import.meta.dirname, "../dist/main/main.mjs");
-const env = { ...process.env, ZUNDRA_RENDERER_URL: server.resolvedUrls.local[0] };
+const pages = { ZUNDRA_RENDERER_URL: server.resolvedUrls.local[0] };
+const env = { ...process.env, ...programEnvironment, ...pages };
 let program;
 let isRestarting = false;
 

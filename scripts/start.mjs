@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { buildChanged } from "./build.mjs";
 import { install, requireScreen } from "./install.mjs";
-import { programFlags } from "./program-flags.mjs";
+import { programEnvironment, programFlags } from "./program-flags.mjs";
 
 requireScreen();
 install();
@@ -12,6 +12,7 @@ await buildChanged();
 const program = join(import.meta.dirname, "../dist/main/main.mjs");
 const child = spawn(process.execPath, [...programFlags, program, ...process.argv.slice(2)], {
   stdio: "inherit",
+  env: { ...process.env, ...programEnvironment },
 });
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
 child.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

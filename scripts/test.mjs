@@ -1,16 +1,20 @@
 import "./node-version.mjs";
 import { execFile, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { availableParallelism, tmpdir, totalmem } from "node:os";
+import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { install, quickBrowser } from "./install.mjs";
-import { onVirtualScreen } from "./virtual-screen.mjs";
+import { testNamed } from "./test-named.mjs";
+import { mostScreens, onVirtualScreen } from "./virtual-screen.mjs";
 
 const root = join(import.meta.dirname, "..");
 const bin = (name) => join(root, "node_modules", ".bin", name);
 
 // Colours belong on a terminal, not in a log.
 if (!process.stdout.isTTY) process.env.NO_COLOR = "1";
+
+const named = process.argv.slice(2);
+if (named.length > 0) process.exit((await testNamed(named)) ? 0 : 1);
 
 function run(command, args, env = process.env) {
   return new Promise((resolve) => {
@@ -65,9 +69,6 @@ try {
   count("build", false);
 }
 
-/** A test mostly waits for its browser, agent and program. They want about 3 GB between them. */
-const screens = Math.max(1, Math.min(availableParallelism() - 2, totalmem() / 3e9));
-
 const isFailed = ({ status }) => status === "failed";
 
 /** What tests and their programs leave behind goes with the run. */
@@ -93,7 +94,7 @@ async function runTests(project, screens, files = []) {
 }
 
 /** First all that needs no window, on every core; then the whole program, screen by screen. */
-for (const [project, atOnce] of Object.entries({ "unit*": 1, program: Math.floor(screens) })) {
+for (const [project, atOnce] of Object.entries({ "unit*": 1, program: mostScreens })) {
   // Whoever waits for a window should have the computer to himself.
   if (project === "program") await checked;
   let results = await runTests(project, atOnce);

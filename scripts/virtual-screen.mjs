@@ -1,4 +1,10 @@
 import { spawn } from "node:child_process";
+import { availableParallelism, totalmem } from "node:os";
+
+/** A test mostly waits for its browser, agent and program. They want about 3 GB between them. */
+export const mostScreens = Math.floor(
+  Math.max(1, Math.min(availableParallelism() - 2, totalmem() / 3e9)),
+);
 
 /**
  * Calls `use` with an environment in which windows open on a screen of their own, with a window

@@ -2,6 +2,7 @@ import { askedChannels, kindOfCall, parseCall } from "@zundra/protocol/page-api/
 import type { AskedChannel } from "@zundra/protocol/page-api/types";
 import type { Caller, PageCalls } from "@zundra/shell/desktop-shell";
 import { isCancellation } from "@zundra/system/limits";
+import { tellsEveryFailure } from "../in-background.ts";
 import type { PageCaller, PageGuard } from "./guard.ts";
 import type { PageOperations } from "./handlers.ts";
 
@@ -54,7 +55,7 @@ function register(calls: PageCalls, guard: PageGuard, channel: string, handler: 
       calls.handle(channel, (caller, args) =>
         guard.admit(channel, caller, (page) =>
           answer(page, args).catch((error: unknown) => {
-            if (!isSentence(error)) log(error);
+            if (!isForUserAlone(error)) log(error);
             throw error;
           }),
         ),
@@ -66,8 +67,8 @@ function register(calls: PageCalls, guard: PageGuard, channel: string, handler: 
  * Whether a failure is no more than a sentence for the user, whose page gets it. A cause, a code or
  * a class of its own tell developers something, too.
  */
-function isSentence(error: unknown): boolean {
+function isForUserAlone(error: unknown): boolean {
   if (isCancellation(error)) return true;
   const isPlain = error instanceof Error && error.constructor === Error;
-  return isPlain && error.cause === undefined && !("code" in error);
+  return !tellsEveryFailure && isPlain && error.cause === undefined && !("code" in error);
 }

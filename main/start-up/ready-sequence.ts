@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { cloudServiceOf } from "../cloud/cloud-service.ts";
 import { shellWords } from "../desktop/shell-words.ts";
-import { inBackground } from "../in-background.ts";
+import { inBackground, tellsEveryFailure } from "../in-background.ts";
 import { type Fetch, shellManualFetch, systemFetch } from "../network/system-fetch.ts";
 import { fetchWithTestBlobs } from "../network/test-blobs.ts";
 import { sendToWindowWhenReady } from "../open-windows.ts";
@@ -347,6 +347,11 @@ export async function runReadySequence(
     guard,
     rooms.flatMap<PageOperations>(({ operations }) => operations),
   );
+  if (tellsEveryFailure) {
+    work.workbench.turns.onEnded(({ chat, turn }) => {
+      if (turn.error) console.error(`A turn of the chat ${chat.id} failed:`, turn.error);
+    });
+  }
   inBackground(identity.restore());
 
   return async function openFirstWindow() {
