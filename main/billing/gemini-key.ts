@@ -1,4 +1,4 @@
-import { t } from "../texts.ts";
+import { UserError } from "@zundra/protocol/user-error";
 import type { LocalCredentials, StoredKey } from "./local-credentials.ts";
 
 export interface GeminiKeyOptions {
@@ -40,7 +40,7 @@ export class GeminiKey {
   }
 
   storeKey(key: string): void {
-    if (key === "") throw new Error(t("error.enterKey"));
+    if (key === "") throw new UserError("error.enterKey");
     this.#options.credentials.write(key);
     this.#options.enable();
     dropInheritedKey();

@@ -1,5 +1,5 @@
 import { settings } from "@zundra/protocol/settings";
-import { t } from "../texts.ts";
+import { UserError } from "@zundra/protocol/user-error";
 
 /**
  * The address as the system's programs may get it: web pages, the account's calendar feed, and mail to
@@ -10,7 +10,7 @@ export function checkedExternalAddress(text: string, web = settings.web): string
   const hasLogin = address.username !== "" || address.password !== "";
   const isWeb = address.protocol === "https:" || address.protocol === "http:";
   if (hasLogin || !(isWeb || isCalendar(text, web) || isAssistantMail(text, web))) {
-    throw new Error(t("error.linkBlocked"));
+    throw new UserError("error.linkBlocked");
   }
   return address.href;
 }

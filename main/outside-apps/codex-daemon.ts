@@ -3,7 +3,7 @@ import { codexDaemonSocketPath } from "@zundra/gateway/codex-daemon";
 import { codexHome } from "@zundra/gateway/codex-config";
 import type { SessionLease } from "@zundra/gateway/session-lease";
 import { codexCatalogPath } from "@zundra/gateway/surfaces/codex-settings";
-import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 import { makeParentFolders } from "@zundra/system/replace-file";
 import type { Guardian } from "./guardian.ts";
 
@@ -50,6 +50,6 @@ export class CodexDaemon {
       guardian.isThere && guardian.request("disable"),
     ]);
     const failure = ends.find((end) => end.status === "rejected");
-    if (failure) throw new Error(t("error.daemonIncomplete"), { cause: failure.reason });
+    if (failure) throw new UserError("error.daemonIncomplete", {}, { cause: failure.reason });
   }
 }

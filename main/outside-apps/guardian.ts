@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { join } from "node:path";
-import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 import { markVariable } from "@zundra/system/launch-mark";
 import { withLimits } from "@zundra/system/limits";
 import { programFolder } from "@zundra/system/program-folder";
@@ -52,10 +52,13 @@ export class Guardian {
   /** Asks for something about the Codex app's server; fails with the reason that it gives. */
   async request(type: "start" | "disable", more: Partial<DaemonStart> = {}): Promise<void> {
     const child = this.#child;
-    if (!child?.connected) throw new Error(t("error.recoveryUnavailable"));
+    if (!child?.connected) throw new UserError("error.recoveryUnavailable");
     this.#lastRequest += 1;
     const id = this.#lastRequest;
-    const limits = { timeoutMs: answerLimit, timeoutMessage: t("error.daemonTimeout") };
+    const limits = {
+      timeoutMs: answerLimit,
+      timeoutMessage: new UserError("error.daemonTimeout").message,
+    };
     const reply = withLimits(limits, (signal) => replyTo(id, child, signal));
     child.send({ ...more, id, type }, () => {});
     const { error } = await reply;
@@ -80,7 +83,7 @@ function replyTo(
       const reply = replySchema.safeParse(message).data;
       if (reply?.id === id) end(() => resolve(reply));
     };
-    const fail = () => end(() => reject(new Error(t("error.recoveryUnavailable"))));
+    const fail = () => end(() => reject(new UserError("error.recoveryUnavailable")));
     const end = (settle: () => void) => {
       child.off("message", take).off("disconnect", fail);
       signal.removeEventListener("abort", fail);
@@ -95,7 +98,7 @@ function isReady(child: ChildProcess): Promise<void> {
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
       child.kill("SIGKILL");
-      reject(new Error(t("error.recoveryStart")));
+      reject(new UserError("error.recoveryStart"));
     }, startLimit);
     const settle = (end: () => void) => () => {
       clearTimeout(timer);
@@ -104,7 +107,7 @@ function isReady(child: ChildProcess): Promise<void> {
     child.once("message", settle(resolve));
     child.once(
       "exit",
-      settle(() => reject(new Error(t("error.recoveryExited")))),
+      settle(() => reject(new UserError("error.recoveryExited"))),
     );
     child.once("error", (error) => settle(() => reject(error))());
   });

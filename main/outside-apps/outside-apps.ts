@@ -1,8 +1,8 @@
 import type { SessionLease } from "@zundra/gateway/session-lease";
 import type { SurfaceAdapter } from "@zundra/gateway/surfaces/adapters";
 import type { inspectSurface } from "@zundra/gateway/surfaces/inspect";
-import { t } from "@zundra/localization/strings";
 import type { SurfaceStatus } from "@zundra/protocol/records/agents";
+import { UserError } from "@zundra/protocol/user-error";
 import type { CodexDaemon } from "./codex-daemon.ts";
 import type { Guardian } from "./guardian.ts";
 import type { GatewayPorts, LocalGateways } from "./local-gateways.ts";
@@ -51,7 +51,7 @@ export class OutsideApps {
   async apply(id: string): Promise<{ ok: true; changedFiles: string[] }> {
     const { adapters, gateways, guardian, codexDaemon, inspect, isBeingUpdated } = this.#options;
     const adapter = adapters.get(id);
-    if (!adapter) throw new Error(t("error.unknownIntegration"));
+    if (!adapter) throw new UserError("error.unknownIntegration");
     if (isBeingUpdated?.(id)) {
       throw new Error(
         "This agent is being updated. Wait for the update to finish before connecting Gemini.",
@@ -59,10 +59,10 @@ export class OutsideApps {
     }
     if (this.active.has(id)) return { ok: true, changedFiles: [] };
     const { compatibility } = await inspect(id);
-    if (!compatibility.allowed) throw new Error(t("error.integrationPaused"));
+    if (!compatibility.allowed) throw new UserError("error.integrationPaused");
     const { state } = await adapter.status(gatewayUrlFor(id, gateways.ports));
-    if (state === "external") throw new Error(t("error.externalIntegration"));
-    if (state === "owned") throw new Error(t("error.claudeOwned"));
+    if (state === "external") throw new UserError("error.externalIntegration");
+    if (state === "owned") throw new UserError("error.claudeOwned");
     try {
       const token = await gateways.start();
       await guardian.start();

@@ -1,5 +1,5 @@
+import { UserError } from "@zundra/protocol/user-error";
 import type { OpenWindow, OpenWindows } from "../open-windows.ts";
-import { t } from "../texts.ts";
 import type { Agents } from "../workbench/agents/agents.ts";
 import type { PageCaller } from "./guard.ts";
 
@@ -95,7 +95,7 @@ export class AccountConnections {
       checkWanted();
       const { authUrl } = await agents.connectAccount(agent);
       checkWanted();
-      if (!isSecure(authUrl)) throw new Error(t("error.insecureSignIn"));
+      if (!isSecure(authUrl)) throw new UserError("error.insecureSignIn");
       await openAddress(authUrl);
       connection.isOpened = true;
       return true;

@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
+import { UserError } from "@zundra/protocol/user-error";
 import type { Dialogs } from "@zundra/shell/desktop-shell";
 import { BridgeError } from "../bridge/context.ts";
 import type { DeviceConsent } from "../bridge/consent.ts";
@@ -110,7 +111,7 @@ export function bridgeOperations(options: BridgeOperationsOptions): HandlersOf<"
         .catch((error: unknown) => {
           const isTaken =
             error instanceof BridgeError && error.code === "checkout_destination_exists";
-          throw isTaken ? new Error(t("local.dialog.taken", { name }), { cause: error }) : error;
+          throw isTaken ? new UserError("local.dialog.taken", { name }, { cause: error }) : error;
         });
       reveal(copy.path);
       return copy;

@@ -1,3 +1,4 @@
+import { UserError } from "@zundra/protocol/user-error";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { t } from "../texts.ts";
 import type { Workbench } from "../workbench/workbench.ts";
@@ -41,7 +42,7 @@ export function extensionOperations(
     "extensions:mcp-enabled": (_page, name, enabled) => extensions.setMcpEnabled(name, enabled),
     async "extensions:mcp-login"(_page, name) {
       const address = await extensions.connectMcp(name);
-      if (!address.startsWith("https://")) throw new Error(t("error.insecureSignIn"));
+      if (!address.startsWith("https://")) throw new UserError("error.insecureSignIn");
       await system.openAddress(address);
       return true as const;
     },

@@ -1,6 +1,7 @@
 import { t } from "@zundra/localization/strings";
 import type { FilePreview } from "@zundra/protocol/records/files";
 import type { PublicWeb } from "@zundra/gateway/research/public-web";
+import { UserError } from "@zundra/protocol/user-error";
 import type { DesktopShell, ShellWindow } from "@zundra/shell/desktop-shell";
 import { type FileAddress, FileAnswer } from "@zundra/shell/file-answer";
 import { sendToWindowWhenReady, type OpenWindows } from "../open-windows.ts";
@@ -140,7 +141,7 @@ const blobReader =
   ({ contents }: ShellWindow) =>
   (address: string) =>
     contents.readBlob(address, largestAttachment).catch((cause: unknown) => {
-      throw new Error(t("error.attachmentTooLarge"), { cause });
+      throw new UserError("error.attachmentTooLarge", {}, { cause });
     });
 
 /** The page's end of the line writes the address, which to the page is a text like any other. */

@@ -1,7 +1,7 @@
+import { UserError } from "@zundra/protocol/user-error";
 import type { GeminiKey } from "../billing/gemini-key.ts";
 import { oneByOne } from "../one-by-one.ts";
 import type { ProgramLife } from "../program-life.ts";
-import { t } from "../texts.ts";
 import type { PageCaller } from "./guard.ts";
 import type { HandlersOf } from "./handlers.ts";
 
@@ -41,7 +41,7 @@ export function keyOperations(options: KeyOperationsOptions): HandlersOf<"key"> 
     }),
     "key:set"(page, text) {
       const next = text.trim();
-      if (next === "") throw new Error(t("error.enterKey"));
+      if (next === "") throw new UserError("error.enterKey");
       return inTurn(async () => {
         const verdict = await check(next);
         if (verdict !== "accepted") return { saved: false, reason: verdict };

@@ -1,4 +1,5 @@
 import { askedChannels, kindOfCall, PUBLIC_CHANNELS } from "@zundra/protocol/page-api/calls";
+import { UserError } from "@zundra/protocol/user-error";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type FakeShell, fakeShell, type FakeWindow } from "../../tests/doubles/desktop-shell.ts";
 import { OpenWindows } from "../open-windows.ts";
@@ -102,7 +103,7 @@ test("a page acts for the account that is signed in, also after a wait", async (
 
 test("developers find every failure that is more than a sentence for the user", async () => {
   const failures = [
-    new Error("Choose a folder."),
+    new UserError("error.folderMissing"),
     Object.assign(new Error("no space left"), { code: "ENOSPC" }),
     new TypeError("x is undefined"),
   ];
@@ -110,7 +111,7 @@ test("developers find every failure that is more than a sentence for the user", 
     "scope:choose": () => Promise.reject(failures[0]),
     "clipboard:has-image": () => Promise.reject(failures[0]),
   });
-  await expect(desktop.call(page, "scope:choose")).rejects.toThrow("Choose a folder.");
+  await expect(desktop.call(page, "scope:choose")).rejects.toThrow("Choose a folder that exists.");
   expect(console.error).not.toHaveBeenCalled();
   failures.shift();
   await expect(desktop.call(page, "scope:choose")).rejects.toThrow("no space left");

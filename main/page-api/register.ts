@@ -1,5 +1,6 @@
 import { askedChannels, kindOfCall, parseCall } from "@zundra/protocol/page-api/calls";
 import type { AskedChannel } from "@zundra/protocol/page-api/types";
+import { UserError } from "@zundra/protocol/user-error";
 import type { Caller, PageCalls } from "@zundra/shell/desktop-shell";
 import { isCancellation } from "@zundra/system/limits";
 import { tellsEveryFailure } from "../in-background.ts";
@@ -63,12 +64,8 @@ function register(calls: PageCalls, guard: PageGuard, channel: string, handler: 
   }
 }
 
-/**
- * Whether a failure is no more than a sentence for the user, whose page gets it. A cause, a code or
- * a class of its own tell developers something, too.
- */
+/** Whether a failure is no more than a sentence for the user, whose page gets it. */
 function isForUserAlone(error: unknown): boolean {
   if (isCancellation(error)) return true;
-  const isPlain = error instanceof Error && error.constructor === Error;
-  return !tellsEveryFailure && isPlain && error.cause === undefined && !("code" in error);
+  return !tellsEveryFailure && error instanceof UserError && error.cause === undefined;
 }

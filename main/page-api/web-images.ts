@@ -1,5 +1,5 @@
 import type { PublicWeb } from "@zundra/gateway/research/public-web";
-import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 import { rasterMime } from "@zundra/system/raster-mime";
 import type { FileData } from "../workbench/files/previews.ts";
 
@@ -13,10 +13,10 @@ export async function readWebImage({ read }: PublicWeb, address: string): Promis
     maximumBytes: largestImage,
     accept: "image/png,image/jpeg,image/webp,image/gif,image/avif",
   }).catch((cause: unknown) => {
-    throw new Error(t("error.imageUnavailable"), { cause });
+    throw new UserError("error.imageUnavailable", {}, { cause });
   });
   const isAvif = bytes.subarray(4, 12).toString("latin1") === "ftypavif";
   const found = rasterMime(bytes) ?? (isAvif && /^image\/avif\b/i.test(type) && "image/avif");
-  if (!found) throw new Error(t("error.imageUnavailable"));
+  if (!found) throw new UserError("error.imageUnavailable");
   return { bytes, type: found };
 }

@@ -9,6 +9,7 @@ import { findDesktopApp } from "@zundra/gateway/surfaces/desktop-apps";
 import { inspectSurface } from "@zundra/gateway/surfaces/inspect";
 import { t } from "@zundra/localization/strings";
 import type { IdentityState } from "@zundra/protocol/records/identity";
+import { readableText } from "@zundra/protocol/user-error";
 import type { Billing } from "../billing/billing.ts";
 import {
   type GatewayUsageOptions,
@@ -151,6 +152,6 @@ async function messageOfFailure(work: Promise<unknown>): Promise<string | undefi
     await work;
     return undefined;
   } catch (error) {
-    return error instanceof Error ? error.message : String(error);
+    return readableText(error instanceof Error ? error.message : String(error), t);
   }
 }

@@ -1,12 +1,12 @@
 import { realpathSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { BridgeSubscriptionTurnStart } from "@zundra/protocol/bridge";
 import type { LinkedTextRequest } from "@zundra/protocol/records/google-account";
 import { permissionSchema, scopeSchema } from "@zundra/protocol/records/choices";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { BlobOwner } from "@zundra/protocol/signed-addresses";
 import { structuredContentOf } from "@zundra/protocol/tool-results";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { CloudPeers } from "../../cloud/peer-mail.ts";
 import { CloudWorkspaceTools } from "../../cloud/workspace-tools.ts";
@@ -278,7 +278,7 @@ const toolOf = ({ toolName, command }: Record<string, unknown>): string =>
 /** The real path of a file that the turn may read here. */
 function fileIn(places: readonly string[], path: string): string {
   const real = realpathSync(resolve(places[0] ?? "", path));
-  if (!places.some((place) => isInside(place, real))) throw new Error(t("error.outsideScope"));
+  if (!places.some((place) => isInside(place, real))) throw new UserError("error.outsideScope");
   return real;
 }
 

@@ -1,6 +1,6 @@
-import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoalInput, GoalState } from "@zundra/protocol/records/goals";
+import { UserError } from "@zundra/protocol/user-error";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import type { TurnEnd } from "../turns/turn-ends.ts";
 import type { Turns } from "../turns/turns.ts";
@@ -26,7 +26,7 @@ export class Goals {
   async start(chatId: string, input: GoalInput): Promise<{ chat: ChatRecord; goal: GoalState }> {
     const { runner, turns } = this.#options;
     // Its goal would be lost to one that can't begin.
-    if (turns.isBusy(chatId)) throw new Error(t("error.waitForTurn"));
+    if (turns.isBusy(chatId)) throw new UserError("error.waitForTurn");
     const { goal, wirePrompt: text, displayText } = runner.begin(chatId, input);
     try {
       const { chat } = await turns.send(chatId, { text, displayText, workflowKind: "goal" });

@@ -1,8 +1,8 @@
 import { homedir } from "node:os";
-import { t } from "@zundra/localization/strings";
 import { chatInProject } from "@zundra/protocol/paths";
 import type { ChatChanges } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord, ChatSelection } from "@zundra/protocol/records/chat";
+import { UserError } from "@zundra/protocol/user-error";
 import { textStart } from "@zundra/protocol/values";
 import * as z from "zod/mini";
 import type { ProjectStore } from "../projects/project-store.ts";
@@ -74,8 +74,9 @@ export class ChatSettings {
     checkMarks(changes);
     if (!plainChanges.safeParse(changes).success) throw new Error("Invalid chat settings.");
     const wasBusy = isBusy(chatId);
-    if (wasBusy && hasAny(changes, workspaceFields)) throw new Error(t("error.stopBeforeSettings"));
-    if (wasBusy && changes.archived !== undefined) throw new Error(t("error.stopBeforeArchive"));
+    if (wasBusy && hasAny(changes, workspaceFields))
+      throw new UserError("error.stopBeforeSettings");
+    if (wasBusy && changes.archived !== undefined) throw new UserError("error.stopBeforeArchive");
     const before = stateOf(chat, store, wasBusy);
     const staged = selections.get(chat);
     const selection = await this.#select({ ...chatSelection(chat), ...staged }, changes);
@@ -184,6 +185,6 @@ function stateOf(chat: ChatRecord, store: ChatStore, wasBusy: boolean): string {
 
 function settleWorkspace(chat: ChatRecord, { scope, cwd }: ChatChanges): Workspace {
   const next = scope === undefined ? chat.scope : checkScope(scope);
-  if (cwd !== undefined) return { scope: next, cwd: existingFolder(cwd, t("error.folderMissing")) };
+  if (cwd !== undefined) return { scope: next, cwd: existingFolder(cwd) };
   return { scope: next, cwd: scope === "computer" ? homedir() : chat.cwd };
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { t } from "@zundra/localization/strings";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
+import { UserError } from "@zundra/protocol/user-error";
 import { type Clock, steadyClock } from "@zundra/system/clock";
 import { doAtOnce, doInSteps, type PausingWork } from "@zundra/system/steps";
 import type { ChatPart } from "./chat-changes.ts";
@@ -214,7 +214,7 @@ export class ChatStore {
 
   #held(id: string): HeldChat {
     const chat = this.#chats.get(id);
-    if (!chat) throw new Error(t("error.chatNotFound"));
+    if (!chat) throw new UserError("error.chatNotFound");
     return chat;
   }
 

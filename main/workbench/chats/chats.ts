@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { rmdirSync } from "node:fs";
 import { homedir } from "node:os";
-import { t } from "@zundra/localization/strings";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { resolveGeminiModel } from "@zundra/protocol/models";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
@@ -9,6 +8,7 @@ import type { ChatOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatListRow, ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { ChatModule, ChatScope } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import { UserError } from "@zundra/protocol/user-error";
 import { isNativeAgent } from "../contracts/chat-routing.ts";
 import type { ProjectStore } from "../projects/project-store.ts";
 import type { ChatReports } from "./chat-reports.ts";
@@ -121,7 +121,7 @@ export class Chats {
   /** Lets the chat work in one more folder. */
   async addDirectory(chatId: string, path: unknown): Promise<ChatRecord> {
     const chat = await this.#idleZundraChat(chatId);
-    const folder = existingFolder(path, "Choose an existing working folder.");
+    const folder = existingFolder(path);
     const folders = chat.additionalDirectories ?? [];
     const isNew = !folders.includes(folder) && folder !== chat.cwd;
     if (isNew) chat.additionalDirectories = [...folders, folder];
@@ -157,7 +157,7 @@ export class Chats {
   summary(chatId: string): ChatSummary {
     const { store, selections } = this.#options;
     const summary = store.summary(chatId);
-    if (!summary) throw new Error(t("error.chatNotFound"));
+    if (!summary) throw new UserError("error.chatNotFound");
     return selections.shown(summary);
   }
 
@@ -174,7 +174,7 @@ export class Chats {
   async delete(chatId: string, { onlyEmptyDraft = false } = {}): Promise<boolean> {
     const { store, reports, emit, isBusy } = this.#options;
     if (onlyEmptyDraft && !this.#isEmptyDraft(await store.open(chatId))) return false;
-    if (isBusy(chatId)) throw new Error(t("error.stopBeforeDelete"));
+    if (isBusy(chatId)) throw new UserError("error.stopBeforeDelete");
     const refusal = this.#companions.map(({ refusal }) => refusal?.(chatId)).find(Boolean);
     if (refusal) throw new Error(refusal);
     reports.forget(chatId);
@@ -196,7 +196,7 @@ export class Chats {
     const project = this.#options.projects.get(options.projectId);
     const refusal = "The selected project must match this Code chat's folder and be active.";
     const isCodeChat = !project.state && module === "code" && scope === "folder";
-    const folder = isCodeChat && existingFolder(options.cwd, refusal);
+    const folder = isCodeChat && existingFolder(options.cwd);
     if (!folder || normalizeProjectPath(folder) !== normalizeProjectPath(project.cwd)) {
       throw new Error(refusal);
     }
@@ -204,7 +204,7 @@ export class Chats {
   }
 
   #settleFolder(scope: ChatScope, cwd: unknown, chatId: string): string {
-    if (scope === "folder") return existingFolder(cwd, t("error.folderMissing"));
+    if (scope === "folder") return existingFolder(cwd);
     if (scope === "computer") return homedir();
     return createChatWorkspace(this.#options.workspaceDirectory, { chatId });
   }

@@ -1,8 +1,9 @@
 import { realpathSync, statSync } from "node:fs";
 import { isAbsolute } from "node:path";
+import { UserError } from "@zundra/protocol/user-error";
 
 /** The real path of an existing folder, or a refusal. */
-export function existingFolder(path: unknown, otherwise: string): string {
+export function existingFolder(path: unknown): string {
   try {
     if (typeof path === "string" && isAbsolute(path)) {
       const folder = realpathSync(path);
@@ -11,5 +12,5 @@ export function existingFolder(path: unknown, otherwise: string): string {
   } catch {
     // Not there, or not to be looked at.
   }
-  throw new Error(otherwise);
+  throw new UserError("error.folderMissing");
 }

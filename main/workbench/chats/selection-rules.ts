@@ -1,4 +1,3 @@
-import { t } from "@zundra/localization/strings";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import {
   type ChatModel,
@@ -15,6 +14,7 @@ import {
   scopeSchema,
 } from "@zundra/protocol/records/choices";
 import { type Effort, effortSchema } from "@zundra/protocol/schemas";
+import { UserError } from "@zundra/protocol/user-error";
 
 /** The models that the agents' makers offer to the user's own accounts. */
 export interface AccountModels {
@@ -51,25 +51,25 @@ export function checkCustomAgent(name: string, agent: ChatAgent, canLead: CanLea
 }
 
 export function checkPermission(value: unknown) {
-  return accept(permissionSchema.safeParse(value), t("error.permissionMode"));
+  return accept(permissionSchema.safeParse(value), "error.permissionMode");
 }
 
 export function checkScope(value: unknown) {
-  return accept(scopeSchema.safeParse(value), t("error.scopeKind"));
+  return accept(scopeSchema.safeParse(value), "error.scopeKind");
 }
 
 export function checkExecutionMode(value: unknown) {
-  return accept(executionModeSchema.safeParse(value), "Invalid execution mode.");
+  return accept(executionModeSchema.safeParse(value), "error.permissionMode");
 }
 
 export function checkEffort(value: unknown, { efforts }: ChosenModel): Effort {
   const isKnown = typeof value === "string" && (efforts.length === 0 || efforts.includes(value));
-  if (!isKnown) throw new Error(t("error.unsupportedEffort"));
+  if (!isKnown) throw new UserError("error.unsupportedEffort");
   return value as Effort;
 }
 
-function accept<Value>(result: { success: boolean; data?: Value | undefined }, otherwise: string) {
-  if (!result.success) throw new Error(otherwise);
+function accept<Value>(result: { success: boolean; data?: Value | undefined }, refusal: string) {
+  if (!result.success) throw new UserError(refusal);
   return result.data as Value;
 }
 
@@ -85,7 +85,7 @@ export function chooseFirstModel(agent: ChatAgent, model: string, own: AccountMo
     return { id: model, efforts: codexEfforts, defaultEffort: "medium" };
   }
   const known = agent === "claude" ? own.claude().find(({ id }) => id === model) : undefined;
-  if (!known) throw new Error(t("error.chooseModel"));
+  if (!known) throw new UserError("error.chooseModel");
   return ownChoice(model, known, claudeEfforts);
 }
 
@@ -104,7 +104,7 @@ export async function chooseModel(
     if (known) return ownChoice(model, known, ["low", "medium", "high"]);
     throw new Error("This model is not available in the Codex account catalog.");
   }
-  if (agent !== "claude") throw new Error(t("error.unsupportedModel"));
+  if (agent !== "claude") throw new UserError("error.unsupportedModel");
   const known = own.claude().find(({ id }) => id === model);
   if (!known) throw new Error("This model is not available in the Claude account catalog.");
   return ownChoice(model, known, claudeEfforts);

@@ -1,8 +1,8 @@
 import { rmSync } from "node:fs";
-import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { BillingSource } from "@zundra/protocol/schemas";
+import { UserError } from "@zundra/protocol/user-error";
 import { CancelledError, withLimits } from "@zundra/system/limits";
 import { isUuid } from "../uuid.ts";
 import { agentSessions } from "../contracts/agent-sessions.ts";
@@ -105,7 +105,7 @@ export class ClaudeRuntime implements AgentRuntime {
 
   answer(chatId: string, requestId: string, answer: RequestAnswer): void {
     const turn = this.#active.get(chatId)?.turn;
-    if (!turn) throw new Error(t("error.requestExpired"));
+    if (!turn) throw new UserError("error.requestExpired");
     turn.answer(requestId, answer);
   }
 

@@ -1,5 +1,5 @@
-import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { settlesWithin } from "@zundra/system/limits";
@@ -118,7 +118,7 @@ export class ClaudeTurn {
 
   answer(requestId: string, answer: RequestAnswer): void {
     const question = this.#questions.get(requestId);
-    if (!question) throw new Error(t("error.requestExpired"));
+    if (!question) throw new UserError("error.requestExpired");
     this.#questions.delete(requestId);
     this.#process.reply(requestId, replyTo(question, answer));
     this.#closeWhenDone();

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 import { readJsonLines } from "@zundra/system/json-lines";
 import {
   launch,
@@ -136,13 +137,13 @@ export class CodexRpc extends EventEmitter<Events> {
     params: Readonly<Record<string, unknown>> = {},
     timeout = 30_000,
   ): Promise<unknown> {
-    if (!this.#engine) return Promise.reject(new Error(t("error.engineNotRunning")));
+    if (!this.#engine) return Promise.reject(new UserError("error.engineNotRunning"));
     this.#sequence += 1;
     const id = `zu-ui-${this.#sequence}`;
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
         this.#pending.delete(id);
-        reject(new Error(t("error.engineTimeout")));
+        reject(new UserError("error.engineTimeout"));
       }, timeout);
       this.#pending.set(id, { method, resolve, reject, timer });
       this.#write({ id, method, params });
@@ -243,7 +244,7 @@ export class CodexRpc extends EventEmitter<Events> {
     child.stdin.on("error", () => void child.stop().catch(() => {}));
     void this.#read(engine);
     void child.exited.then(({ error }) =>
-      this.#handleEnd(engine, error ?? new Error(t("error.engineExited"))),
+      this.#handleEnd(engine, error ?? new UserError("error.engineExited")),
     );
     return engine;
   }

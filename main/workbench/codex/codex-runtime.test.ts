@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { codexDouble } from "../../../tests/doubles/codex.ts";
 import {
@@ -62,7 +63,10 @@ test("a tool that dies ends its turns with a sentence, and the next message star
   const { send, ends } = openRuntime();
   await send("crash");
   await soon(() => expect(ends()).toHaveLength(1));
-  expect(ends()[0]).toMatchObject({ status: "failed", error: t("error.engineStopped") });
+  expect(ends()[0]).toMatchObject({
+    status: "failed",
+    error: new UserError("error.engineStopped").message,
+  });
   await send("hello");
   await soon(() => expect(ends()[1]).toMatchObject({ status: "completed" }));
 });

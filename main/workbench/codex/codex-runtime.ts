@@ -1,9 +1,9 @@
 import { tmpdir } from "node:os";
-import { t } from "@zundra/localization/strings";
 import { resolveGeminiModel } from "@zundra/protocol/models";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { BillingSource } from "@zundra/protocol/schemas";
+import { UserError } from "@zundra/protocol/user-error";
 import { CancelledError, withLimits } from "@zundra/system/limits";
 import {
   type AgentReadiness,
@@ -134,7 +134,7 @@ export class CodexRuntime implements AgentRuntime {
 
   answer(chatId: string, requestId: string, answer: RequestAnswer): void {
     const turn = this.#active.get(chatId)?.turn;
-    if (!turn) throw new Error(t("error.requestExpired"));
+    if (!turn) throw new UserError("error.requestExpired");
     turn.answer(requestId, answer);
   }
 
@@ -247,7 +247,7 @@ export class CodexRuntime implements AgentRuntime {
 
   async #run(input: RuntimeTurnInput, begin: Begin): Promise<void> {
     const { chatId, turnId, sessionId } = input;
-    if (this.#active.has(chatId)) throw new Error(t("error.chatBusy"));
+    if (this.#active.has(chatId)) throw new UserError("error.chatBusy");
     const start = new AbortController();
     const active: ActiveTurn = { input, folders: [], start, isWithEngine: false };
     this.#active.set(chatId, active);
@@ -369,11 +369,11 @@ export class CodexRuntime implements AgentRuntime {
 
   /** The tool has ended, and its turns with it. */
   #endAll(status: "failed" | "interrupted" = "failed"): void {
-    const error = t("error.engineStopped");
+    const error = new UserError("error.engineStopped");
     for (const { turn } of this.#active.values()) {
-      turn?.end({ status, ...(status === "failed" && { error }) });
+      turn?.end({ status, ...(status === "failed" && { error: error.message }) });
     }
-    for (const side of this.#sideThreads.values()) side.fail(new Error(error));
+    for (const side of this.#sideThreads.values()) side.fail(error);
     this.#lastTurns.clear();
     this.#failedServers.clear();
   }

@@ -1,5 +1,5 @@
-import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import { UserError } from "@zundra/protocol/user-error";
 import { strayProcessesEnd } from "@zundra/system/launch-mark";
 import { settlesWithin } from "@zundra/system/limits";
 import type { CodexLine } from "../contracts/chat-routing.ts";
@@ -109,7 +109,7 @@ export class CodexTurn {
   async steer(text: string): Promise<void> {
     const own = this.#own;
     const input = turnInput(text, []);
-    if (!(await this.#until(() => !own.isExpected))) throw new Error(t("error.engineTimeout"));
+    if (!(await this.#until(() => !own.isExpected))) throw new UserError("error.engineTimeout");
     if (own.work.state === "running") {
       try {
         await this.#request("turn/steer", { expectedTurnId: own.work.turnId, input });
@@ -260,7 +260,7 @@ export class CodexTurn {
 
   async #interrupt(worker: ThreadWorker): Promise<void> {
     // What hasn't begun can't be interrupted, and would begin.
-    if (!(await this.#until(() => !worker.isExpected))) throw new Error(t("error.engineTimeout"));
+    if (!(await this.#until(() => !worker.isExpected))) throw new UserError("error.engineTimeout");
     const { threadId, work } = worker;
     if (work.state !== "running") return;
     try {
@@ -271,7 +271,7 @@ export class CodexTurn {
       worker.work = { state: "idle" };
     }
     const hasEnded = await this.#until(() => worker.work !== work);
-    if (!hasEnded) throw new Error(t("error.engineTimeout"));
+    if (!hasEnded) throw new UserError("error.engineTimeout");
   }
 
   /** Asks for what takes the tool no more than a moment. */

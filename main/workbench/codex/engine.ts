@@ -4,7 +4,7 @@ import type { Server } from "node:http";
 import { join } from "node:path";
 import { BUNDLED_CODEX_PROFILE, BUNDLED_CODEX_VERSION } from "@zundra/gateway/compatibility";
 import { fileIdentity, readBinaryVersion } from "@zundra/gateway/executables";
-import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { atomicJson, replaceFile } from "@zundra/system/replace-file";
@@ -99,7 +99,7 @@ export class CodexEngine {
 
   /** Valid once the tool has started. */
   get binding(): EngineBinding {
-    if (!this.#binding) throw new Error(t("error.engineNotRunning"));
+    if (!this.#binding) throw new UserError("error.engineNotRunning");
     return this.#binding;
   }
 
@@ -172,7 +172,7 @@ export class CodexEngine {
       if (!isOutdated || isBusy()) return;
       await this.rpc.stop();
     }
-    if (!existsSync(bin)) throw new Error(t("error.engineMissing"));
+    if (!existsSync(bin)) throw new UserError("error.engineMissing");
     const version = await this.#versionOf(bin);
     checkStillWanted();
     this.#claimData(version);
@@ -201,7 +201,7 @@ export class CodexEngine {
     const identity = fileIdentity(bin);
     const version = this.#versions.get(identity) ?? (await readBinaryVersion(bin));
     this.#versions.set(identity, version);
-    if (version !== BUNDLED_CODEX_VERSION) throw new Error(t("error.engineMismatch"));
+    if (version !== BUNDLED_CODEX_VERSION) throw new UserError("error.engineMismatch");
     return version;
   }
 

@@ -1,6 +1,7 @@
 import { constants, cpSync, existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 
@@ -102,7 +103,7 @@ export function claimRuntimeVersion(root: string, engineVersion: string, profile
   if (names(stamp, owner)) return;
   if (!stamp) {
     if (!verifiedBaselines.includes(engineVersion) && hasCoreData(root)) {
-      throw new Error(t("error.engineMigration"));
+      throw new UserError("error.engineMigration");
     }
     writeStamp(root, { format: 1, ...owner });
     return;
@@ -110,7 +111,7 @@ export function claimRuntimeVersion(root: string, engineVersion: string, profile
   const upgrade = verifiedUpgrades.find(
     ({ from, to }) => names(stamp, from) && names({ format: 1, ...owner }, to),
   );
-  if (!upgrade) throw new Error(t("error.engineVersionData"));
+  if (!upgrade) throw new UserError("error.engineVersionData");
   checkpointRuntimeData(root, upgrade.from.engineVersion, engineVersion);
   writeStamp(root, { format: 1, ...owner, migratedFrom: upgrade.from });
 }

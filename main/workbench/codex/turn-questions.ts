@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import { UserError } from "@zundra/protocol/user-error";
 import type { TurnHappening } from "../contracts/runtime-contract.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
 import {
@@ -63,7 +63,7 @@ export class TurnQuestions {
 
   answer(requestId: string, answer: RequestAnswer): void {
     const open = this.#open.get(requestId);
-    if (!open) throw new Error(t("error.requestExpired"));
+    if (!open) throw new UserError("error.requestExpired");
     this.#open.delete(requestId);
     open.answer(replyTo(open.question, answer));
   }

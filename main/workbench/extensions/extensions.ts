@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, realpathSync, rmSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { PluginSkill, ToolServerInput } from "@zundra/protocol/records/extensions";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { replaceFile } from "@zundra/system/replace-file";
 import { isInside } from "../../files/inside.ts";
@@ -122,14 +122,14 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     const folder = typeof directory === "string" && isAbsolute(directory) ? directory : "";
     const name = basename(folder).replace(/[^\w-]/g, "-");
     const isName = name !== "" && !["__proto__", "constructor", "prototype"].includes(name);
-    if (!isName || !existsSync(join(folder, "SKILL.md"))) throw new Error(t("error.skillFolder"));
+    if (!isName || !existsSync(join(folder, "SKILL.md"))) throw new UserError("error.skillFolder");
     const [imported, ownSkills] = this.#ownFolders();
     const target = join(imported, name);
     const skills = this.skills.read();
     const isTaken =
       skills.some((skill) => isThere(skill) && skillName(skill.path) === name) ||
       [target, join(ownSkills, name)].some((path) => existsSync(path));
-    if (isTaken) throw new Error(t("error.skillExists"));
+    if (isTaken) throw new UserError("error.skillExists");
     mkdirSync(imported, { recursive: true, mode: 0o700 });
     copySkill(folder, target);
     this.skills.write([...skills, { path: target, enabled: true }]);
@@ -142,7 +142,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     const skills = this.skills.read();
     const removed = skills.filter((skill) => isSameFolder(skill.path, path));
     if (removed.length === 0 || removed.some((skill) => this.#isCurated(skill.path))) {
-      throw new Error(t("error.skillUnknown"));
+      throw new UserError("error.skillUnknown");
     }
     this.skills.write(skills.filter((skill) => !removed.includes(skill)));
     const ownFolders = this.#ownFolders().flatMap((own) => realPath(own) ?? []);
@@ -153,14 +153,14 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   }
 
   setSkillEnabled(path: string, enabled: boolean): void {
-    if (typeof enabled !== "boolean") throw new Error(t("error.skillUnknown"));
+    if (typeof enabled !== "boolean") throw new UserError("error.skillUnknown");
     this.curated.ensureCuratedExtensions();
     const name = normalizeSkillSlug(path);
     const isMeant = (skill: SharedSkill) => normalizeSkillSlug(skill.path) === name;
     const skills = this.skills.read();
     const own = skills.find(isMeant);
     const first = own ?? this.pluginSkills().find(isMeant);
-    if (!first) throw new Error(t("error.skillUnknown"));
+    if (!first) throw new UserError("error.skillUnknown");
     if (own) {
       this.skills.write(skills.map((skill) => (isMeant(skill) ? { ...skill, enabled } : skill)));
     } else {
@@ -335,7 +335,7 @@ export class Extensions implements TurnExtensions, CodexExtensions {
   }
 
   #requireIdle(): void {
-    if (this.#options.isAtWork()) throw new Error(t("error.stopBeforeTools"));
+    if (this.#options.isAtWork()) throw new UserError("error.stopBeforeTools");
   }
 }
 

@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { ToolServerInput } from "@zundra/protocol/records/extensions";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
@@ -48,9 +48,9 @@ export class ServerRegistry {
   add(input: ToolServerInput): void {
     const { name, url, command, args = [], env, headers, enabled, preserveEnv } = input;
     checkName(name);
-    if (Boolean(url) === Boolean(command)) throw new Error(t("error.mcpTarget"));
-    if (url && new URL(url).protocol !== "https:") throw new Error(t("error.mcpHttps"));
-    if (!isTextList(args)) throw new Error(t("error.mcpArgs"));
+    if (Boolean(url) === Boolean(command)) throw new UserError("error.mcpTarget");
+    if (url && new URL(url).protocol !== "https:") throw new UserError("error.mcpHttps");
+    if (!isTextList(args)) throw new UserError("error.mcpArgs");
     if (command) mcpEnvironment(env);
     const givenHeaders = url ? mcpHeaders(headers) : undefined;
 
@@ -74,7 +74,7 @@ export class ServerRegistry {
 
   /** Also switches on a connector that was never saved. */
   setEnabled(name: string, enabled: boolean): void {
-    if (typeof enabled !== "boolean") throw new Error(t("error.mcpUnknown"));
+    if (typeof enabled !== "boolean") throw new UserError("error.mcpUnknown");
     const target = Object.hasOwn(this.read(), name) ? undefined : connectorTarget(name);
     const servers = target ? this.read() : this.#with(name);
     const server = target ? recordOf(name, target) : (servers[name] as McpServerRecord);
@@ -88,7 +88,7 @@ export class ServerRegistry {
   #with(name: string): McpServers {
     const servers = this.read();
     if (typeof name !== "string" || !Object.hasOwn(servers, name)) {
-      throw new Error(t("error.mcpUnknown"));
+      throw new UserError("error.mcpUnknown");
     }
     return servers;
   }
@@ -110,7 +110,7 @@ export const isFreeServerName = (name: string): boolean =>
   isServerName(name) && !ownName.test(name);
 
 function checkName(name: unknown): void {
-  if (!isServerName(name)) throw new Error(t("error.mcpName"));
+  if (!isServerName(name)) throw new UserError("error.mcpName");
   if (ownName.test(name)) {
     throw new Error(
       "zundra_tools is reserved for the built-in tools. Choose a different MCP server name.",

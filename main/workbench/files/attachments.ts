@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, realpathSync, statSync } from "node:fs";
 import { copyFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
-import { t } from "@zundra/localization/strings";
 import {
   ATTACHMENT_MIME,
   attachmentExtension,
@@ -11,6 +10,7 @@ import {
 import { validateContextReference } from "@zundra/protocol/context-references";
 import type { AttachmentItem, ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import type { ChatStore } from "../chats/chat-store.ts";
 import type { RuntimeSkill } from "../contracts/runtime-contract.ts";
@@ -125,7 +125,7 @@ export class Attachments {
       return { id, name, path: real, size: 0, kind: "folder" };
     }
     if (!status.isFile() || status.size > largestAttachment) {
-      throw new Error(t("error.attachmentTooLarge"));
+      throw new UserError("error.attachmentTooLarge");
     }
     this.#assertTakenWhole(chat, extname(path).toLowerCase(), status.size);
     const name = attachmentName(givenName ?? path, 120) || "attachment";
@@ -141,10 +141,10 @@ export class Attachments {
     position: number,
   ): Promise<ChatAttachment> {
     const bytes = isRecord(item) ? bytesOf(item) : undefined;
-    if (!bytes) throw new Error(t("error.invalidPath"));
+    if (!bytes) throw new UserError("error.invalidPath");
     const { name: givenName = "", mimeType = "" } = item;
     if (bytes.length === 0 || bytes.length > largestAttachment) {
-      throw new Error(t("error.attachmentTooLarge"));
+      throw new UserError("error.attachmentTooLarge");
     }
     const type = mimeType.toLowerCase();
     const isImage = type.startsWith("image/");
@@ -184,7 +184,7 @@ export class Attachments {
     const own = join(this.#options.store.directory, chat.id, "attachments");
     const real = realpathSync(path);
     const roots = [own, ...(chat.inheritedAttachmentRoots ?? [])];
-    if (!roots.some((root) => isInRoot(root, real))) throw new Error(t("error.attachmentScope"));
+    if (!roots.some((root) => isInRoot(root, real))) throw new UserError("error.attachmentScope");
   }
 
   #assertSkill(path: string): void {

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { basename, join, parse, resolve } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { UserError } from "@zundra/protocol/user-error";
 import { isInside } from "../../files/inside.ts";
 import { mediaArtifactChatParts } from "../../files/runtime-paths.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
@@ -35,7 +35,7 @@ export class ChatScope {
    */
   readonly file = (chatId: string, path: string, literal = false): string => {
     if (typeof path !== "string" || path === "" || path.includes("\0")) {
-      throw new Error(t("error.invalidPath"));
+      throw new UserError("error.invalidPath");
     }
     const chat = this.#ofCloud(chatId) ?? this.#options.store.get(chatId);
     const cleaned = literal ? path : cleanPath(path);
@@ -43,7 +43,7 @@ export class ChatScope {
     const found = literal || existsSync(candidate) ? candidate : this.#find(chat, cleaned);
     const real = realpathSync(found ?? candidate);
     if (!this.#roots(chat).some((root) => isWithin(root, real))) {
-      throw new Error(t("error.outsideScope"));
+      throw new UserError("error.outsideScope");
     }
     return real;
   };

@@ -3,9 +3,9 @@ import { stat } from "node:fs/promises";
 import { basename, dirname, extname, isAbsolute, join, resolve } from "node:path";
 import { isOfficeExtension } from "@zundra/gateway/office-preview";
 import type { OfficePreview } from "@zundra/gateway/office-preview/office-preview";
-import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { FilePreview, FolderEntry } from "@zundra/protocol/records/files";
+import { UserError } from "@zundra/protocol/user-error";
 import { decodeText } from "@zundra/system/decode-text";
 import { listFolder } from "@zundra/system/list-folder";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
@@ -69,7 +69,7 @@ export class Previews {
     if (kept && isGone) return { bytes: kept.bytes, type: kept.mimeType };
     const real = scope.file(chatId, path);
     const type = imageTypeOf(real);
-    if (!type || statSync(real).size > limits.image) throw new Error(t("error.imageUnavailable"));
+    if (!type || statSync(real).size > limits.image) throw new UserError("error.imageUnavailable");
     return this.#read(chatId, real, type, limits.image);
   }
 
@@ -88,7 +88,7 @@ export class Previews {
     path: string,
     { literalPath = false, metadataOnly = false } = {},
   ): Promise<LocalPreview> {
-    if (typeof path !== "string" || path === "") throw new Error(t("error.invalidPath"));
+    if (typeof path !== "string" || path === "") throw new UserError("error.invalidPath");
     const chat = await this.#options.scope.open(chatId);
     const cleaned = literalPath ? path : withoutPlace(path);
     let real: string;
@@ -114,21 +114,21 @@ export class Previews {
     sourcePath: string,
     text: string,
   ): Promise<LocalPreview & { fragment: string }> {
-    if (text.length > longestLink) throw new Error(t("error.invalidPath"));
+    if (text.length > longestLink) throw new UserError("error.invalidPath");
     const link = text.trim();
     // oxlint-disable-next-line no-control-regex -- they have no place in a link
     if (!link || /[\u0000-\u001f\\]|^[a-z][a-z\d+.-]*:|^\//i.test(link)) {
-      throw new Error(t("canvas.linkUnavailable"));
+      throw new UserError("canvas.linkUnavailable");
     }
     const chat = await this.#options.scope.open(chatId);
     const root = realpathSync(this.#options.scope.folderOf(chat));
     const source = pageInside(root, resolve(root, sourcePath));
     const target = decodePath(/^[^?#]*/.exec(link)?.[0] ?? "");
     const candidate = target ? resolve(dirname(source), target) : source;
-    if (!isWithin(root, candidate)) throw new Error(t("error.outsideScope"));
+    if (!isWithin(root, candidate)) throw new UserError("error.outsideScope");
     const preview = await this.readFilePreview(chatId, pageInside(root, candidate));
     const isWhole = preview.kind === "text" && !("truncated" in preview && preview.truncated);
-    if (!isWhole) throw new Error(t("canvas.linkUnavailable"));
+    if (!isWhole) throw new UserError("canvas.linkUnavailable");
     return { ...preview, fragment: /#(.*)$/s.exec(link)?.[1] ?? "" };
   }
 
@@ -138,7 +138,7 @@ export class Previews {
     metadataOnly: boolean,
     allowed: (path: string) => string,
   ): Promise<LocalPreview> {
-    if (isSecretName(basename(path))) throw new Error(t("error.outsideScope"));
+    if (isSecretName(basename(path))) throw new UserError("error.outsideScope");
     const status = await stat(path);
     const preview = await this.#preview(chat, path, status, metadataOnly, allowed);
     return { ...preview, modified: status.mtimeMs };
@@ -152,7 +152,7 @@ export class Previews {
     allowed: (path: string) => string,
   ): Promise<LocalPreview> {
     if (status.isDirectory()) return this.#folder(chat, path);
-    if (!status.isFile()) throw new Error(t("error.invalidPath"));
+    if (!status.isFile()) throw new UserError("error.invalidPath");
     const file = { path, name: basename(path), ext: extensionOf(path), size: status.size };
     if (metadataOnly) return { kind: "binary", ...file };
     const shown = await this.#shownAsItIs(chat, path, status);
@@ -283,7 +283,7 @@ function holdsSomething(office: OfficePreview): boolean {
 function pageInside(root: string, path: string): string {
   const real = realpathSync(path);
   const isPage = /^\.html?$/i.test(extname(real)) && !isSecretName(basename(real));
-  if (!isPage || !isWithin(root, real)) throw new Error(t("error.outsideScope"));
+  if (!isPage || !isWithin(root, real)) throw new UserError("error.outsideScope");
   return real;
 }
 
@@ -292,9 +292,9 @@ function decodePath(text: string): string {
   try {
     path = decodeURIComponent(text);
   } catch (error) {
-    throw new Error(t("error.invalidPath"), { cause: error });
+    throw new UserError("error.invalidPath", {}, { cause: error });
   }
   // oxlint-disable-next-line no-control-regex -- they have no place in a path
-  if (/[\u0000-\u001f\\]/.test(path) || isAbsolute(path)) throw new Error(t("error.invalidPath"));
+  if (/[\u0000-\u001f\\]/.test(path) || isAbsolute(path)) throw new UserError("error.invalidPath");
   return path;
 }

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, realpathSync, statSync } from "node:fs";
 import { basename, isAbsolute, join } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
 import type { BranchSelection } from "@zundra/protocol/records/git";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { UserError } from "@zundra/protocol/user-error";
 import { textStart } from "@zundra/protocol/values";
 import { settlesWithin } from "@zundra/system/limits";
 import { isInside } from "../../files/inside.ts";
@@ -41,7 +41,8 @@ export class WorkingFolders {
   readonly workspaceRoot = (path: string): string => {
     const folder = typeof path === "string" && isAbsolute(path) ? realPath(path) : undefined;
     const isFolder = folder && statSync(folder, { throwIfNoEntry: false })?.isDirectory();
-    if (!folder || !isFolder || !this.#isKnown(path, folder)) throw new Error(t("error.gitFolder"));
+    if (!folder || !isFolder || !this.#isKnown(path, folder))
+      throw new UserError("error.gitFolder");
     return folder;
   };
 

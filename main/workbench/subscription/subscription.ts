@@ -1,7 +1,7 @@
-import { t } from "@zundra/localization/strings";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
+import { UserError } from "@zundra/protocol/user-error";
 import { type AgentChoice, isZundraChat } from "../contracts/chat-routing.ts";
 import type { EngineSubscription } from "../engine/engine-options.ts";
 import { supportsZundraSubscription } from "../engine/versions.ts";
@@ -72,7 +72,7 @@ export class Subscription implements EngineSubscription {
     if (this.paidBy(chat) !== "google-subscription") return undefined;
     const bound = boundAccount.exec(runningTurn(chat)?.runtimeSessionKey ?? "")?.[1];
     const accountId = bound ?? (await this.#connected());
-    if (accountId === undefined) throw new Error(t("error.keyToSend"));
+    if (accountId === undefined) throw new UserError("error.keyToSend");
     return accountId;
   }
 

@@ -4,6 +4,7 @@ import type { ChatActionOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { emptyRestorePlan, type RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { UserError } from "@zundra/protocol/user-error";
 import { mapInSteps } from "@zundra/system/steps";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
@@ -96,7 +97,7 @@ export class ChatActions {
     if (chat.remoteWorkspace) {
       throw new Error("This saved cloud conversation is read-only. Start a new chat to continue.");
     }
-    if (turns.isBusy(chatId)) throw new Error(t("error.waitForTurn"));
+    if (turns.isBusy(chatId)) throw new UserError("error.waitForTurn");
     return chat;
   }
 
@@ -107,7 +108,7 @@ export class ChatActions {
   #requireKey(chat: ChatRecord): void {
     const isOnSubscription = this.#runtimeOf(chat).paidBy?.(chat) === "google-subscription";
     if (!isNativeAgent(chat) && !isOnSubscription && !this.#options.paying.getKey()) {
-      throw new Error(t("error.keyRequired"));
+      throw new UserError("error.keyRequired");
     }
   }
 

@@ -1,9 +1,9 @@
-import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 
 /** The chat takes no message now, but will when its turn has ended. */
-export class ChatBusyError extends Error {
+export class ChatBusyError extends UserError {
   constructor() {
-    super(t("error.chatBusy"));
+    super("error.chatBusy");
     this.name = "ChatBusyError";
   }
 }

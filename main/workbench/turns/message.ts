@@ -1,7 +1,7 @@
-import { t } from "@zundra/localization/strings";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { SendOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatSelection } from "@zundra/protocol/records/chat";
+import { UserError } from "@zundra/protocol/user-error";
 import { sha256 } from "@zundra/system/sha256";
 
 /** In UTF-16 code units, as pages count them. */
@@ -48,6 +48,6 @@ export function checkMessageId(id: unknown): void {
 /** Refuses a message that no agent could take. */
 export function checkContent({ text, attachments = [], workflowKind }: TurnMessage): void {
   const isEmpty = text.trim() === "" && attachments.length === 0;
-  if (isEmpty && workflowKind !== "review") throw new Error(t("error.emptyMessage"));
-  if (text.length > maximumLength) throw new Error(t("error.messageTooLong"));
+  if (isEmpty && workflowKind !== "review") throw new UserError("error.emptyMessage");
+  if (text.length > maximumLength) throw new UserError("error.messageTooLong");
 }

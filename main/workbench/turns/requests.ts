@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { t } from "@zundra/localization/strings";
 import { recordAnsweredQuestionItem } from "@zundra/protocol/questions";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import { UserError } from "@zundra/protocol/user-error";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import { finishReasoning, findItem } from "./turn-events.ts";
 
@@ -113,7 +113,7 @@ export class Requests {
 
   async answer(requestId: string, answer: RequestAnswer): Promise<void> {
     const open = this.#open.get(requestId);
-    if (!open || open.isAnswered) throw new Error(t("error.requestExpired"));
+    if (!open || open.isAnswered) throw new UserError("error.requestExpired");
     open.isAnswered = true;
     try {
       await open.ready;

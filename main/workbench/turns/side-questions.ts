@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { t } from "@zundra/localization/strings";
 import { cleanConversationTitle, titleMatchesRequest } from "@zundra/protocol/conversation-title";
 import { defaultModelId } from "@zundra/protocol/models";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { BillingSource } from "@zundra/protocol/schemas";
+import { UserError } from "@zundra/protocol/user-error";
 import { textStart } from "@zundra/protocol/values";
 import { isCancellation } from "@zundra/system/limits";
 import type { ChatStore } from "../chats/chat-store.ts";
@@ -124,7 +124,7 @@ export class SideQuestions {
       throw new Error("Too many side chats are running simultaneously in this conversation.");
     }
     if (!isNativeAgent(choice) && !googleAccountId && !paying.getKey()) {
-      throw new Error(t("local.send.connect"));
+      throw new UserError("local.send.connect");
     }
     const billingSource = this.#billing(choice, googleAccountId);
     if (!isNativeAgent(choice)) checkPayer(chat, billingSource, googleAccountId !== undefined);

@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { resolveNativeAutoEffort, resolveZundraAutoRoute } from "@zundra/gateway/model-routing";
-import { t } from "@zundra/localization/strings";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { errorMarker } from "@zundra/protocol/error-markers";
 import { type ChatModel, isAutomaticModel, resolveGeminiModel } from "@zundra/protocol/models";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { Effort } from "@zundra/protocol/schemas";
+import { UserError } from "@zundra/protocol/user-error";
 import { isCancellation } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { handoffContext } from "../chats/handoff-context.ts";
@@ -57,7 +57,7 @@ export class TurnStart {
     if (!isNativeAgent(choice)) {
       gate.assertInferenceAvailable();
       const needsKey = this.#billing(chat, choice) !== "google-subscription";
-      if (needsKey && !paying.getKey()) throw new Error(t("local.send.connect"));
+      if (needsKey && !paying.getKey()) throw new UserError("local.send.connect");
     }
     checkContent(message);
     for (const attachment of message.attachments ?? []) {
@@ -282,7 +282,7 @@ function checkModel(choice: ChatRecord, model: string | undefined): void {
     throw new Error("Choose an available Zundra model for this turn.");
   }
   if (isNativeAgent(choice) || resolveGeminiModel(choice.model ?? "")) return;
-  throw new Error(t("error.unsupportedModel"));
+  throw new UserError("error.unsupportedModel");
 }
 
 function modelName(gemini: ChatModel | undefined, model = ""): string {

@@ -1,6 +1,6 @@
-import { t } from "@zundra/localization/strings";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
+import { UserError } from "@zundra/protocol/user-error";
 import { isCancellation } from "@zundra/system/limits";
 import { isNativeAgent } from "../contracts/chat-routing.ts";
 import { closedFor } from "../inference-gate.ts";
@@ -80,7 +80,7 @@ export class Turns {
    * somebody keeps the chat. Fails for one that isn't there.
    */
   readonly isBusy = (chatId: string): boolean => {
-    if (!this.#around.store.summary(chatId)) throw new Error(t("error.chatNotFound"));
+    if (!this.#around.store.summary(chatId)) throw new UserError("error.chatNotFound");
     return this.#launching.has(chatId) || this.#held.has(chatId) || this.#live.has(chatId);
   };
 

@@ -12,6 +12,7 @@ export type ErrorKind =
   | "edit-conflict"
   | "schedule-parse"
   | "scope"
+  | "text"
   | `web-${"blocked" | "missing" | "limited" | "format" | "network" | "failed"}`
   | "search-query-count"
   | `draft-${"limit" | "sync"}`

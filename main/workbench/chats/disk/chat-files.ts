@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import {
   makeParentFolders,
@@ -146,7 +146,7 @@ export class ChatFiles {
 }
 
 export function unreadable(cause: unknown): Error {
-  return new Error(t("error.historyUnreadable"), { cause });
+  return new UserError("error.historyUnreadable", {}, { cause });
 }
 
 /** Looks as far as the program itself builds on; what else turns and items hold is the engines' matter. */

@@ -1,6 +1,7 @@
 import { dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { t } from "@zundra/localization/strings";
+import { readableText } from "@zundra/protocol/user-error";
 import type {
   CatalogueSkill,
   ExtensionsSnapshot,
@@ -81,7 +82,7 @@ export class Inventory {
       try {
         return source();
       } catch (error) {
-        const detail = error instanceof Error ? error.message : t("turn.errorTitle");
+        const detail = sentenceOf(error);
         problems.push(t("tools.loadError", { section: t(titleKey), detail }));
         return otherwise;
       }
@@ -208,7 +209,7 @@ export class Inventory {
       await codex.startCodex("zundra");
       this.#tellProblem("");
     } catch (error) {
-      this.#tellProblem(error instanceof Error ? error.message : t("turn.errorTitle"));
+      this.#tellProblem(sentenceOf(error));
       throw new NobodyAsksError("No agent can start the server.", { cause: error });
     }
     const params = { serverName, detail: "toolsAndAuthOnly" };
@@ -295,3 +296,6 @@ const lostMarketplaces = (marketplaces: readonly Marketplace[]): string[] =>
   marketplaces
     .filter(({ plugins }) => plugins.some(({ availability }) => availability === "GONE"))
     .map(({ name, path = "" }) => t("tools.loadError", { section: name, detail: path }));
+
+const sentenceOf = (error: unknown): string =>
+  error instanceof Error ? readableText(error.message, t) : t("turn.errorTitle");

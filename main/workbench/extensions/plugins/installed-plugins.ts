@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { cp, mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { t } from "@zundra/localization/strings";
 import type { PluginContents } from "@zundra/protocol/records/extensions";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
@@ -74,7 +74,7 @@ export class InstalledPlugins {
       await copyFolder(offered.folder, files);
       const plugin = readPluginFolder(files, offered.entry);
       if (!isDeepStrictEqual(contentsOf(plugin), agreed))
-        throw new Error(t("local.plugin.changed"));
+        throw new UserError("local.plugin.changed");
       for (const { slug, place } of plugin.skills) {
         await nextStep();
         copySkill(join(files, place), join(staging, "skills", slug), files);

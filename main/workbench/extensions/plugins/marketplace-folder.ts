@@ -1,6 +1,6 @@
 import { statSync } from "node:fs";
-import { t } from "@zundra/localization/strings";
 import type { MarketplacePlugin } from "@zundra/protocol/records/extensions";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
 import { mapInSteps } from "@zundra/system/steps";
 import { readText, resolveInsideDir } from "./inside-folder.ts";
@@ -44,7 +44,7 @@ export async function readMarketplaceFolder(
     : [];
   const plugins = found.filter((plugin) => plugin !== undefined);
   const [first] = plugins;
-  if (!first) throw new Error(t("error.marketplaceSource"));
+  if (!first) throw new UserError("error.marketplaceSource");
   const name = manifestName ?? (manifests.length > 0 ? usualName : first.name);
   const looks = manifests.map((manifest) => manifest.interface).find(isRecord);
   return {
@@ -63,7 +63,7 @@ function readManifest(folder: string, place: string): Fields[] {
     return isRecord(manifest) && Array.isArray(manifest.plugins) ? [manifest] : [];
   } catch (error) {
     const detail = error instanceof Error ? error.message : "";
-    throw new Error(t("tools.loadError", { section: place, detail }), { cause: error });
+    throw new UserError("tools.loadError", { section: place, detail }, { cause: error });
   }
 }
 

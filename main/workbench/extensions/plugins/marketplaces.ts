@@ -3,6 +3,7 @@ import { mkdir, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { Marketplace, MarketplacePlugin } from "@zundra/protocol/records/extensions";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
@@ -71,9 +72,13 @@ export class Marketplaces {
     try {
       await cloneWithGit(given, staging, signal).catch((error: unknown) => {
         signal.throwIfAborted();
-        throw new Error(t("tools.loadError", { section: address, detail: gitSentence(error) }), {
-          cause: error,
-        });
+        throw new UserError(
+          "tools.loadError",
+          { section: address, detail: gitSentence(error) },
+          {
+            cause: error,
+          },
+        );
       });
       // It may hold a password, and nothing needs it any more.
       await rm(join(staging, ".git"), { recursive: true, force: true });
@@ -119,7 +124,7 @@ export class Marketplaces {
 
 async function readAt(place: { id: string; path: string; name: string }): Promise<ReadMarketplace> {
   const { id, path } = place;
-  if (!existsSync(path)) throw new Error(t("error.marketplaceSource"));
+  if (!existsSync(path)) throw new UserError("error.marketplaceSource");
   const { name, title, plugins } = await readMarketplaceFolder(path, place.name);
   return {
     saved: {

@@ -1,6 +1,6 @@
 import { isAbsolute } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { Marketplace, PluginContents } from "@zundra/protocol/records/extensions";
+import { UserError } from "@zundra/protocol/user-error";
 import { FolderChecks } from "./folder-checks.ts";
 import { type InstalledPlugin, InstalledPlugins } from "./installed-plugins.ts";
 import { Marketplaces, type SavedMarketplace, withoutSecrets } from "./marketplaces.ts";
@@ -63,7 +63,7 @@ export class Plugins {
       return this.#next(() => this.#marketplaces.addFolder(place));
     }
     if (!place.startsWith("https://") || !URL.canParse(place)) {
-      throw new Error(t("error.marketplaceSource"));
+      throw new UserError("error.marketplaceSource");
     }
     return this.#fetch(place);
   }
@@ -78,7 +78,7 @@ export class Plugins {
   remove(place: string): Promise<void> {
     return this.#next(async () => {
       const marketplace = this.#find(place);
-      if (!marketplace) throw new Error(t("error.marketplaceSource"));
+      if (!marketplace) throw new UserError("error.marketplaceSource");
       const ids = this.installed().map(({ id }) => id);
       await this.#installed.remove(ids.filter((id) => id.startsWith(`custom:${marketplace.id}:`)));
       await this.#marketplaces.remove(marketplace);
@@ -91,13 +91,13 @@ export class Plugins {
       const plugins = marketplace?.plugins ?? [];
       // A plugin may be called like another one's id.
       const known = plugins.find(({ id }) => id === name) ?? plugins.find((it) => it.name === name);
-      if (!marketplace || !known) throw new Error(t("error.pluginUnknown"));
+      if (!marketplace || !known) throw new UserError("error.pluginUnknown");
       if (!(await this.#folders.isThere(marketplace.path))) {
-        throw new Error(t("error.marketplaceSource"));
+        throw new UserError("error.marketplaceSource");
       }
       const { saved, offered } = await this.#marketplaces.refresh(marketplace);
       const plugin = offered.find((other) => other.name === known.name);
-      if (!plugin || plugin.availability) throw new Error(t("error.pluginUnknown"));
+      if (!plugin || plugin.availability) throw new UserError("error.pluginUnknown");
       await this.#installed.install({
         id: known.id,
         marketplaceName: saved.interface?.displayName ?? saved.name,
@@ -110,7 +110,7 @@ export class Plugins {
   uninstall(id: string): Promise<void> {
     return this.#next(async () => {
       const isInstalled = this.installed().some((plugin) => plugin.id === id);
-      if (!isInstalled) throw new Error(t("error.pluginNotInstalled"));
+      if (!isInstalled) throw new UserError("error.pluginNotInstalled");
       await this.#installed.remove([id]);
     });
   }

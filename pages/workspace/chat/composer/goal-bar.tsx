@@ -1,4 +1,5 @@
 import type { GoalState } from "@zundra/protocol/records/goals";
+import { readableText } from "@zundra/protocol/user-error";
 import { useEffect, useState } from "react";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
@@ -89,7 +90,7 @@ function Bar({ goal }: { goal: GoalState }) {
       )}
       {lastError && (
         <p className="goal-error" role="alert">
-          {lastError}
+          {readableText(lastError, t)}
         </p>
       )}
     </section>

@@ -1,4 +1,5 @@
 import { t } from "@zundra/localization/strings";
+import { UserError } from "@zundra/protocol/user-error";
 import { afterEach, expect, test, vi } from "vitest";
 import {
   canvasFileErrorText,
@@ -23,6 +24,7 @@ test.each([
   ["Error: [zundra:project-delete-busy]", t("deleteProject.busy")],
   ["[zundra:git-conflict]", t("branch.error.conflict")],
   [{ userFacing: true, message: "Pick a folder." }, "Pick a folder."],
+  [new UserError("error.attachmentTooLarge"), "Attachments must be files under 40 MB."],
   [
     "[zundra:subscription-quota:90m]",
     t("feedback.subscriptionQuota.bodyReset", { reset: "1h 30m" }),

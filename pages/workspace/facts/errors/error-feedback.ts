@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import { errorMarker } from "@zundra/protocol/error-markers";
+import { userErrorText } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import { noPreviewText } from "../paths/reveal-label.ts";
 import {
@@ -31,6 +32,9 @@ const ownMarker =
 /** The text of a failure that is known exactly; nothing when only its kind can be told. */
 function ownErrorText(error: unknown, t: Translate): string | undefined {
   const message = errorMessageText(error);
+  const told = userErrorText(message, t);
+  if (told !== undefined) return told;
+
   const record = isRecord(error) ? error : {};
   const isAbout = (code: string) => record.code === code || message.includes(code);
   if (isAbout("storage_quota_exceeded")) return t("storage.quotaExceeded");

@@ -1,6 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
+import { userErrorText } from "@zundra/protocol/user-error";
 import { friendlyErrorText } from "./error-feedback.ts";
 import { errorMessageText, parseErrorMarker, quotaResetText } from "./error-markers.ts";
 
@@ -65,9 +66,10 @@ export function errorFeedback(
     return { title, body: friendlyErrorText(message, t), actions: [] };
   }
   const reset = advice.tellsReset ? quotaResetText(message) : undefined;
+  const body = reset ? t(advice.body.replace(".body", ".bodyReset"), { reset }) : t(advice.body);
   return {
     title: t(advice.title),
-    body: reset ? t(advice.body.replace(".body", ".bodyReset"), { reset }) : t(advice.body),
+    body: userErrorText(errorMessageText(message), t) ?? body,
     actions: advice.actions.map(([label, section, tab = "general"]) => ({
       label: t(label),
       tab,

@@ -1,5 +1,6 @@
 import type { AccountPlatform } from "@zundra/protocol/browser-accounts";
 import type { BrowserAccount } from "@zundra/protocol/records/browser";
+import { UserError } from "@zundra/protocol/user-error";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
@@ -68,7 +69,7 @@ export function BrowserAccountTile({ platform, account, isKept, reload }: Browse
       confirm: t("general.signOut"),
       submit: async () => {
         await store.api?.browser?.signOutAccount?.(id).catch(() => {
-          throw Object.assign(new Error(t("browser.settingsFailed")), { userFacing: true });
+          throw new UserError("browser.settingsFailed");
         });
         void reload();
       },

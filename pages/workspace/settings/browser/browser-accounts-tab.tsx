@@ -1,4 +1,5 @@
 import type { AccountPlatform } from "@zundra/protocol/browser-accounts";
+import { UserError } from "@zundra/protocol/user-error";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
@@ -99,7 +100,7 @@ function OtherSiteRow({ site, reload }: OtherSiteRowProps) {
     try {
       for (const own of domains) await store.api?.browser?.clearSite?.(own);
     } catch {
-      throw Object.assign(new Error(t("browser.settingsFailed")), { userFacing: true });
+      throw new UserError("browser.settingsFailed");
     }
     void reload();
   };

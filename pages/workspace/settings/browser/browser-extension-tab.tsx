@@ -1,4 +1,5 @@
 import type { Preferences } from "@zundra/protocol/records/preferences";
+import { UserError } from "@zundra/protocol/user-error";
 import { useCopied } from "../../content/copy-button.tsx";
 import { useBusyAction } from "../../kit/busy-action.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
@@ -103,7 +104,7 @@ function ExtensionRow({ isKnown, connected }: ExtensionRowProps) {
   const { busy, run } = useBusyAction();
   const save = async () => {
     const answer = await store.api?.browser?.saveExtension?.().catch(() => {
-      throw Object.assign(new Error(t("browser.settingsFailed")), { userFacing: true });
+      throw new UserError("browser.settingsFailed");
     });
     if (answer?.saved) {
       store.notices.setNotice(t("browser.extensionSavedNotice"), false, undefined, "success");

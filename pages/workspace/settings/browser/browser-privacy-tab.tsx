@@ -1,4 +1,5 @@
 import type { Preferences } from "@zundra/protocol/records/preferences";
+import { UserError } from "@zundra/protocol/user-error";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
 import { Card, Switch } from "../../kit/page-pieces.tsx";
 import { SettingsRow } from "../../kit/settings-rows.tsx";
@@ -29,7 +30,7 @@ export function BrowserPrivacyTab() {
       confirm: t("browser.confirmClear"),
       submit: async () => {
         await store.api?.browser?.clearSite?.().catch(() => {
-          throw Object.assign(new Error(t("browser.settingsFailed")), { userFacing: true });
+          throw new UserError("browser.settingsFailed");
         });
         void reload();
       },

@@ -42,8 +42,9 @@ export class RuntimePreparations {
     } catch (error) {
       if (isStillWanted()) {
         // What no kind of failure tells, the program tells itself: that the disk is full, for example.
-        const isKnown = parseErrorMarker(error) !== "general";
-        const text = isKnown ? notices.friendlyError(error) : errorMessageText(error);
+        const said = errorMessageText(error);
+        const isKnown = said.startsWith("[zundra:") || parseErrorMarker(error) !== "general";
+        const text = isKnown ? notices.friendlyError(error) : said;
         this.#show(agent, { phase: "failed", error: text });
       }
       return false;

@@ -6,6 +6,7 @@ import type {
   ContextReference,
 } from "@zundra/protocol/records/attachment";
 import type { ContextCandidate } from "@zundra/protocol/records/files";
+import { UserError } from "@zundra/protocol/user-error";
 import type { Drafts } from "../drafts/drafts.ts";
 import type { Notices } from "../notices.ts";
 import { refusesOffline } from "../projects/offline-project.ts";
@@ -146,15 +147,10 @@ export class Attachments {
     const attached = await Promise.allSettled(coming.map(({ files }) => files));
     const added = attached.flatMap((each) => (each.status === "fulfilled" ? each.value : []));
     const problem = found.some(({ unavailable }) => unavailable)
-      ? this.#unavailable()
+      ? new UserError("drafts.attachmentsUnavailable")
       : attached.find((each) => each.status === "rejected")?.reason;
     return { attachments: merged(found, added), problem };
   };
-
-  #unavailable(): Error {
-    const text = this.#options.translate("drafts.attachmentsUnavailable");
-    return Object.assign(new Error(text), { userFacing: true });
-  }
 
   async #attach(
     ask: (chatId: string) => Promise<readonly ChatAttachment[] | undefined>,

@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { PreviewState, PreviewView } from "@zundra/protocol/records/previews";
+import { UserError } from "@zundra/protocol/user-error";
 import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { extractChatArtifacts } from "../../facts/artifacts/chat-artifacts.ts";
 import { normalizeWorkspacePath, previewProjectByRoot } from "../../facts/paths/workspace-paths.ts";
@@ -105,7 +106,7 @@ export class Previews {
     action: "start" | "restart" | "stop",
     { automatic = false }: { automatic?: boolean } = {},
   ): Promise<void> => {
-    const { api, state, stored, translate, notices } = this.#options;
+    const { api, state, stored, notices } = this.#options;
     this.#controlled.add(normalizeWorkspacePath(root));
     if (!automatic) stored.save(stopKey(root), action === "stop");
     const folder = previewFolder(state.getSnapshot());
@@ -116,8 +117,8 @@ export class Previews {
       if (preview && isHere()) this.previewChanged(preview);
     } catch (cause) {
       if (!isHere()) return;
-      const text = translate(`artifact.project.error.${action === "stop" ? "stop" : "start"}`);
-      notices.notifyError(Object.assign(new Error(text, { cause }), { userFacing: true }));
+      const key = `artifact.project.error.${action === "stop" ? "stop" : "start"}`;
+      notices.notifyError(new UserError(key, {}, { cause }));
       // What is missing now is told where the project is shown.
       void this.refreshProjectPreviews();
     }

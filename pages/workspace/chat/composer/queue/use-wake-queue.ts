@@ -33,7 +33,7 @@ export function useWakeQueue(chatId: string | null, isAway: boolean, news: unkno
       );
       if (failed) {
         const text = failed.error ?? `${t("queue.label")} · ${t("status.failed")}`;
-        store.notices.notifyError(Object.assign(new Error(text), { userFacing: true }));
+        store.notices.setNotice(text, true);
       }
       // What is on its way comes first.
       last.current = queuedDeviceTasks(all).toSorted(
