@@ -1,4 +1,5 @@
 import { parseAddress } from "@zundra/protocol/addresses";
+import { isToldAddress } from "@zundra/protocol/told-addresses";
 import { memo, useMemo, useState } from "react";
 import type { ReactNode } from "react";
 import { fileCacheKey } from "../../facts/caches/chat-view-caches.ts";
@@ -9,7 +10,6 @@ import { chatViewCachesOf } from "../../store/chat-view-resources.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
 import { ParkedImage } from "./parked-image.tsx";
-import { isToldAddress } from "./told-addresses.ts";
 import "./chat-image.css";
 
 interface ChatImageProps {

@@ -1,7 +1,7 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { isToldAddress } from "@zundra/protocol/told-addresses";
 import { expect, test } from "vitest";
 import { nextLarger, nextSmaller, wheelZoom, zoomed } from "./lightbox-zoom.ts";
-import { isToldAddress } from "./told-addresses.ts";
 
 test("a zoom goes from step to step, and not below the floor", () => {
   expect([nextLarger(99), nextLarger(500), nextSmaller(101, 10), nextSmaller(12, 11)]).toEqual([

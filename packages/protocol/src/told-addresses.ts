@@ -1,6 +1,6 @@
-import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { TurnItem } from "@zundra/protocol/records/turn";
-import { isRecord } from "@zundra/protocol/values";
+import type { ChatRecord } from "./records/chat.ts";
+import type { TurnItem } from "./records/turn.ts";
+import { isRecord } from "./values.ts";
 
 /**
  * An address can carry data away, so a page that an agent read could have it load one. A picture
