@@ -9,6 +9,7 @@ import {
 } from "./choices.ts";
 import { record, time } from "./record.ts";
 import { turnRecordSchema } from "./turn.ts";
+import { wayBackSchema } from "./way-back.ts";
 
 const agentSessionSchema = record({
   sessionId: z.string(),
@@ -39,10 +40,20 @@ export const chatSelectionSchema = record({
 });
 export type ChatSelection = z.infer<typeof chatSelectionSchema>;
 
-const chatFields = {
-  id: z.string(),
+/** What the agents remember of a chat. */
+export const sessionFields = {
   /** The engine's thread that holds the conversation. */
   threadId: z.nullable(z.string()),
+  agentSessions: z.optional(z.record(z.string(), agentSessionSchema)),
+  agentThreads: z.optional(z.record(z.string(), threadBindingSchema)),
+  codexThreads: z.optional(z.record(z.string(), z.record(z.string(), threadBindingSchema))),
+  threadNamespace: z.optional(z.string()),
+  engineSeenTurns: z.optional(z.number()),
+};
+
+const chatFields = {
+  id: z.string(),
+  ...sessionFields,
   title: z.string(),
   createdAt: time,
   /** Orders the chat list. */
@@ -73,12 +84,7 @@ const chatFields = {
   generatedTitle: z.optional(z.boolean()),
   pinned: z.optional(z.boolean()),
   unread: z.optional(z.boolean()),
-  agentSessions: z.optional(z.record(z.string(), agentSessionSchema)),
   agentCommands: z.optional(z.array(record({ name: z.string() }))),
-  agentThreads: z.optional(z.record(z.string(), threadBindingSchema)),
-  codexThreads: z.optional(z.record(z.string(), z.record(z.string(), threadBindingSchema))),
-  threadNamespace: z.optional(z.string()),
-  engineSeenTurns: z.optional(z.number()),
   threadProvider: z.optional(z.string()),
   /** Chosen while the chat was busy: it counts from the next turn on. */
   pendingSelection: z.optional(chatSelectionSchema),
@@ -86,6 +92,8 @@ const chatFields = {
   scheduleRestore: z.optional(
     record({ version: z.literal(1), runId: z.string(), selection: chatSelectionSchema }),
   ),
+  /** The last steps back that can still be undone. */
+  wayBack: z.optional(wayBackSchema),
   /** Marks a saved cloud conversation, which can only be read. */
   remoteWorkspace: z.optional(z.unknown()),
 };
