@@ -56,6 +56,16 @@ test("a new chat begins with the first model of the chosen agent, and each model
   expect(agents.manualModelEffort("gemini-4-neon")).toBe("high");
 });
 
+test("a new chat that keeps the agent of the open one has a model of that agent", async () => {
+  const { program, store } = await openWithAgents();
+  await store.agents.setAgent("codex");
+  expect(store.getSnapshot().config.model).toBe("gpt-6");
+  await store.chats.selectChat(program.chats.add({ title: "Tides", agent: "zundra" }).id);
+  store.chats.newChat();
+  const config = { model: "gemini-4-hydrogen" };
+  expect(store.getSnapshot()).toMatchObject({ agent: "zundra", config });
+});
+
 test("another agent for an open chat shows at once, and is taken back when it can't be written", async () => {
   const { program, store } = await openWithAgents();
   const { id } = program.chats.add({ title: "Tides" });

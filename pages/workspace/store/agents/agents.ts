@@ -161,6 +161,10 @@ export class Agents {
     this.refreshNativeModels().catch(() => undefined);
   };
 
+  /** What the user last chose holds for new chats in every window. */
+  readonly followOtherWindows = (): (() => void) =>
+    this.#options.stored.onChange(["permission"], () => this.draftsRead());
+
   /** What was begun before the user last chose a permission has that one, too. */
   draftsRead(): void {
     const { stored, composer } = this.#options;

@@ -4,7 +4,6 @@ import type { ChatActionOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatModule } from "@zundra/protocol/records/choices";
 import type { SearchReply } from "@zundra/protocol/records/search";
 import { isRecord } from "@zundra/protocol/values";
-import { normalizePermission } from "../../facts/models/model-catalog.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";
 import { type ComposerSession, emptyComposer } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";
@@ -19,7 +18,6 @@ import type { WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "../workspace-state.ts";
 import { ChatMaker } from "./chat-maker.ts";
 import { ChatRemoval } from "./chat-removal.ts";
-import { offeredConfig } from "./offered-config.ts";
 import { DraftRestorer } from "./draft-restorer.ts";
 import { Navigation } from "./navigation.ts";
 import { QueueView } from "./queue-view.ts";
@@ -145,16 +143,12 @@ export class Chats {
   };
 
   readonly newChat = (): void => {
-    const { state, composer, stored } = this.#options;
-    const before = state.getSnapshot();
+    const { composer, stored } = this.#options;
     composer.preserveNewDraft();
     const other = composer.sessionOf("work", null);
     if (other) composer.preserveNewDraft(other);
 
-    const permission = normalizePermission(stored.read("permission"), before.config.permission);
-    const scope = { scope: "scratch" as const, cwd: null };
-    const config = { ...offeredConfig(before), permission, ...scope };
-    this.#enterNew({ ...this.#emptySession("work"), config });
+    this.#enterNew(this.#emptySession("work"));
     stored.save("module", "work");
     this.#navigation.record();
   };
@@ -290,10 +284,9 @@ export class Chats {
   }
 
   #enterNew(session: ComposerSession): void {
-    const { state, composer } = this.#options;
     this.#reads.overtake();
-    const config = offeredConfig({ ...state.getSnapshot(), ...session });
-    composer.enter(session, { ...freshView, config, taskPanelOpen: false, archived: false });
+    const view = { ...freshView, taskPanelOpen: false, archived: false };
+    this.#options.composer.enter(session, view);
   }
 
   /** The composer of a chat, as it was left or as it begins. */

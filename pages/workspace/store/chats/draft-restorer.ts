@@ -8,7 +8,6 @@ import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
-import { offeredConfig } from "./offered-config.ts";
 
 interface DraftRestorerOptions {
   api: WorkspaceApi | undefined;
@@ -75,13 +74,11 @@ export class DraftRestorer {
   }
 
   #show(session: ComposerSession): void {
-    const { state, composer, notices, translate, selectChat } = this.#options;
+    const { composer, notices, translate, selectChat } = this.#options;
     const { pending, selected } = session;
-    const config = offeredConfig({ ...state.getSnapshot(), ...session });
     if (!composer.isCurrent({ session })) composer.preserveNewDraft();
     delete session.pending;
-    const view = { draftsShown: false, chatLoadFailed: false };
-    composer.enter(session, { ...view, ...(selected === null && { config }) });
+    composer.enter(session, { draftsShown: false, chatLoadFailed: false });
     if (pending) composer.showRecovery();
     if (selected !== null) void selectChat(selected, { preserveComposer: true });
     if (session.attachments.some(({ unavailable }) => unavailable)) {

@@ -7,6 +7,7 @@ import type { ComposerWork } from "../composer-work.ts";
 import { draftKey, hasContent, separateDraftKey } from "../drafts/draft-keys.ts";
 import type { Drafts } from "../drafts/drafts.ts";
 import type { Notices } from "../notices.ts";
+import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { DraftNews, WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch, WorkspaceState } from "../workspace-state.ts";
@@ -21,6 +22,7 @@ import {
 } from "./composer-session.ts";
 import { ComposerSessions } from "./composer-sessions.ts";
 import { focusPrompt } from "./focus-prompt.ts";
+import { nextChatConfig } from "./next-chat-config.ts";
 import { attachmentsOf, isSameReference, withoutMention } from "./references.ts";
 import { draftToRestore, restoredSession } from "./restored-drafts.ts";
 import { StagedChats } from "./staged-chats.ts";
@@ -32,6 +34,7 @@ const recoveryTime = 8000;
 export interface ComposerOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
+  stored: Pick<StoredSettings, "read">;
   translate: Translate;
   notices: Pick<Notices, "setNotice" | "notifyError">;
   drafts: Drafts;
@@ -241,13 +244,15 @@ export class Composer {
 
   /** Turns to another composer. `changes` come with it, and have the last word. */
   readonly enter = (session: ComposerSession, changes: SnapshotPatch = {}): void => {
-    const { state, work, drafts } = this.#options;
+    const { state, stored, work, drafts } = this.#options;
     delete session.storageKey;
     if (session !== this.#session) leaveFiles(this.#session);
     this.#session = session;
     this.#sessions.put(session);
     work.enter(session);
-    state.commit({ ...contentOf(session), ...changes });
+    const next = { ...state.getSnapshot(), ...contentOf(session), ...changes };
+    const config = next.selected === null ? nextChatConfig(next, stored) : next.config;
+    state.commit({ ...contentOf(session), ...changes, config });
     void drafts.persistDrafts();
   };
 

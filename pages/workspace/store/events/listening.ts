@@ -30,8 +30,8 @@ export function listen(
   { runtime, identity, app, drafts, notifications, chats: chatEvents, ...api }: WorkspaceApi,
   { state, startUp, links, families, hearWorkbench }: Listeners,
 ): (() => void)[] {
-  const { settings, ui, notices, composer, chats, canvas, browser, sideQuestions } = families;
-  const { handovers, sharedFolders } = families;
+  const { agents, settings, ui, notices, composer, chats, canvas, browser } = families;
+  const { sideQuestions, handovers, sharedFolders } = families;
   const isSignedIn = () => !identity || state.getSnapshot().identity.status === "signed-in";
   const subscriptions = [
     runtime?.onChange?.(startUp.runtimeChanged),
@@ -65,6 +65,7 @@ export function listen(
     app?.onResetLayout?.(() => canvas.resetLayout()),
     app?.onDeepLink?.(links.follow),
     ui.followOtherWindows(),
+    agents.followOtherWindows(),
     api.onLifecycleError?.((message) => notices.setNotice(message, true)),
   ];
   return subscriptions.filter((unsubscribe) => unsubscribe !== undefined);

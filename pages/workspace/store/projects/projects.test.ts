@@ -1,5 +1,15 @@
-import { expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { openPageStore } from "../../../../tests/doubles/page-store.ts";
+import type { WorkspaceController } from "../workspace-controller.ts";
+
+beforeEach(() => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (name: string) => stored.get(name) ?? null,
+    setItem: (name: string, value: string) => stored.set(name, value),
+  });
+});
+afterEach(() => vi.unstubAllGlobals());
 
 async function openWithProjects() {
   const opened = await openPageStore();
@@ -7,6 +17,8 @@ async function openWithProjects() {
   opened.store.projects.clearProject();
   return opened;
 }
+
+const tidesBranch = { repository: true, current: "tides", detached: false, branches: ["tides"] };
 
 const names = (projects: readonly { name: string; state?: string }[]) =>
   projects.map(({ name, state }) => (state ? `${name} ${state}` : name));
@@ -76,10 +88,9 @@ test("a project is deleted with its chats, or comes back with them", async () =>
 
 test("a branch in a folder of its own is where the next chat works", async () => {
   const { main, store } = await openWithProjects();
-  const selection = { repository: true, current: "tides", detached: false, branches: ["tides"] };
   main.answer({
-    "git:switch": () => selection,
-    "git:create-worktree": () => ({ ...selection, cwd: "/home/ada/sea-tides" }),
+    "git:switch": () => tidesBranch,
+    "git:create-worktree": () => ({ ...tidesBranch, cwd: "/home/ada/sea-tides" }),
   });
   store.projects.useProject("prj_sea");
   store.composer.setDraft("Why?");
@@ -87,4 +98,38 @@ test("a branch in a folder of its own is where the next chat works", async () =>
   expect(store.getSnapshot()).toMatchObject({ draft: "Why?", config: { cwd: "/home/ada/sea" } });
   await store.projects.selectBranch("/home/ada/sea", "tides", true);
   expect(store.getSnapshot()).toMatchObject({ draft: "", config: { cwd: "/home/ada/sea-tides" } });
+});
+
+const ways: [string, (store: WorkspaceController) => unknown][] = [
+  ["in a project", ({ projects }) => projects.useProject("prj_moon")],
+  ["in the other module", ({ chats }) => chats.activateModule("code", { restore: false })],
+  ["in none", ({ chats }) => chats.newChat()],
+  ["in a new worktree", ({ projects }) => projects.selectBranch("/home/ada/sea", "tides", true)],
+];
+
+test.each(ways)(
+  "a new chat %s has no more rights than were last chosen anywhere",
+  async (_way, begin) => {
+    const { main, program, store, reopen } = await openWithProjects();
+    main.answer({
+      "git:create-worktree": () => ({ ...tidesBranch, cwd: "/home/ada/sea-tides" }),
+    });
+    const place = { scope: "folder", cwd: "/home/ada/sea" } as const;
+    const { id } = program.chats.add({ ...place, title: "Tides", permission: "full" });
+    await store.agents.changeChat({ permission: "full" });
+    await store.chats.selectChat(id);
+    await (await reopen()).agents.changeChat({ permission: "ask" });
+    await begin(store);
+    expect(store.getSnapshot()).toMatchObject({ selected: null, config: { permission: "ask" } });
+  },
+);
+
+test("a chat that moves to a new worktree goes on as before", async () => {
+  const { main, program, store } = await openWithProjects();
+  main.answer({ "git:create-worktree": () => ({ ...tidesBranch, cwd: "/home/ada/sea-tides" }) });
+  const choices = { model: "gemini-4-argon", permission: "ask", executionMode: "plan" } as const;
+  const { id } = program.chats.add({ title: "Tides", cwd: "/home/ada/sea", ...choices });
+  await store.chats.selectChat(id);
+  await store.projects.selectBranch("/home/ada/sea", "tides", true);
+  expect(store.getSnapshot()).toMatchObject({ selected: null, config: choices });
 });

@@ -1,11 +1,14 @@
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { BranchSelection } from "@zundra/protocol/records/git";
+import type { DraftConfig } from "@zundra/protocol/records/drafts";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
-import { offeredConfig } from "../chats/offered-config.ts";
+import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { lesserPermission } from "../../facts/models/model-catalog.ts";
 import { type ComposerSession, emptyComposer } from "../composer/composer-session.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { StoredSettings } from "../settings/stored-settings.ts";
+import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { SnapshotPatch } from "../workspace-state.ts";
 import type { NewProjectOptions } from "./cloud-projects.ts";
@@ -30,6 +33,13 @@ const isSameFolder = (one: string | null, other: string) =>
 
 const isIn = ({ projectId, cwd }: Place, session: Pick<ComposerSession, "projectId" | "config">) =>
   (projectId !== null && session.projectId === projectId) || isSameFolder(session.config.cwd, cwd);
+
+/** How the open chat works, or the one that the composer prepares. */
+function choicesIn(snapshot: WorkspaceSnapshot): Partial<DraftConfig> {
+  const { model, effort, permission, executionMode, customAgent } = chatOrConfig(snapshot);
+  const choices = { model, effort, permission, executionMode, customAgent };
+  return Object.fromEntries(Object.entries(choices).filter(([, choice]) => choice !== undefined));
+}
 
 const isRepository = (text: string) =>
   /^(?:(?:https?|ssh|git):\/\/|git@|[\w.-]+@[a-z\d.-]+:)/i.test(text);
@@ -156,7 +166,11 @@ export class Projects {
       notices.clearNotice();
       const { cwd, project } = selection;
       if (project) this.#rows.put(project);
-      if (cwd && !isSameFolder(cwd, folder)) this.#workIn({ projectId: project?.id ?? null, cwd });
+      if (cwd && !isSameFolder(cwd, folder)) {
+        const choices = choicesIn(this.#snapshot);
+        this.#workIn({ projectId: project?.id ?? null, cwd });
+        this.#keepChoices(choices);
+      }
       return selection;
     });
 
@@ -189,7 +203,7 @@ export class Projects {
     const { state, stored, composer } = this.#options;
     const before = this.#snapshot;
     const { projectId, cwd } = place;
-    const config = { ...offeredConfig(before), scope: "folder" as const, cwd };
+    const config = { ...before.config, scope: "folder" as const, cwd };
     const changes: SnapshotPatch = { module: "code", projectId, config, notice: null };
     const isElsewhere = before.module === "code" && !isIn(place, before);
     if (before.selected === null && !isElsewhere) state.commit(changes);
@@ -204,6 +218,14 @@ export class Projects {
       composer.enter(session, { ...changes, archived: false, taskPanelOpen: false });
     }
     stored.save("module", "code");
+  }
+
+  /** A chat that goes on in another folder does so as before, but with no more rights than were last chosen. */
+  #keepChoices(choices: Partial<DraftConfig>): void {
+    const { composer } = this.#options;
+    const { config } = this.#snapshot;
+    const permission = lesserPermission(config.permission, choices.permission);
+    composer.change(composer.session, { config: { ...config, ...choices, permission } });
   }
 
   /** The next chat works in the new project. */
