@@ -6,7 +6,7 @@ import {
 } from "@zundra/gateway/schedule-input/structured-input";
 import type { ScheduledTask, SchedulePromptInfo } from "@zundra/protocol/records/schedules";
 import { textStart, trimmedText } from "@zundra/protocol/values";
-import { firstRun, resumedRun } from "./schedule-timing.ts";
+import { firstRun, laterRun, resumedRun } from "./schedule-timing.ts";
 
 const maximumTitleLength = 60;
 
@@ -81,6 +81,7 @@ export function editedTask(
     promptInfo: changes.promptInfo ?? task.promptInfo,
   };
   edited.title = editedTitle(task, edited, changes.title);
+  if (timing) edited.nextRunAt = laterRun(edited, now) ?? edited.nextRunAt;
   if (timing && isSpent(task) && changes.enabled !== false) {
     const anew = { ...edited, lastStatus: undefined, lastError: undefined };
     return switchedTask(anew, true, now);

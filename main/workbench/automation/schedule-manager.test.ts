@@ -147,7 +147,7 @@ test("what fell due while the program was closed is skipped, not made up for", a
   expect(dispatch).not.toHaveBeenCalled();
   expect([once, daily, often].map(({ id }) => reopened.get(id))).toMatchObject([
     { enabled: false, nextRunAt: null, lastStatus: "missed", runs: [] },
-    { nextRunAt: "2025-03-06T08:00:00.000Z", runs: [] },
+    { enabled: true, nextRunAt: "2025-03-06T08:00:00.000Z", lastStatus: "missed", runs: [] },
     { nextRunAt: "2025-03-05T13:00:00.000Z", runs: [] },
   ]);
 });
@@ -184,6 +184,21 @@ test.each([
   expect(dispatch.mock.calls.map(([task]) => task.lastRunAt?.slice(0, 16))).toEqual([
     "2025-03-04T14:00",
   ]);
+});
+
+test("an hourly task doesn't run again after the clock was set back on a journey", async () => {
+  clock.set("2025-03-03T14:14:00Z");
+  const manager = open();
+  manager.on("changed", ([task]) => {
+    if (task?.lastStatus === "dispatched") complete(manager, task);
+  });
+  manager.create(input({ kind: "cron", cronExpression: "15 * * * *" }));
+  await clock.pass(2 * minute);
+  clock.set("2025-03-03T13:50:00Z");
+  await clock.pass(5 * second);
+  vi.stubEnv("TZ", "America/New_York");
+  await clock.pass(hour);
+  expect(dispatch).toHaveBeenCalledOnce();
 });
 
 test("a task run by hand keeps its schedule, but a single run is then used up", async () => {

@@ -33,7 +33,7 @@ import {
   withoutPreparation,
   writeSchedules,
 } from "./schedule-records.ts";
-import { currentTimeZone, laterRun, runAfterClockChange } from "./schedule-timing.ts";
+import { currentTimeZone, dueTime, laterRun, runAfterClockChange } from "./schedule-timing.ts";
 
 const messages = {
   notSaved: "Scheduled tasks could not be saved. Check local storage before retrying.",
@@ -245,7 +245,8 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
       // An earlier one may have taken long to hand over.
       if (!task || !isDue(task, now) || !this.#mayRun) continue;
       const next = laterRun(task, now);
-      await this.#fire(task, next === undefined ? used(task) : { ...task, nextRunAt: next });
+      const dueAt = task.nextRunAt ? dueTime(task, new Date(task.nextRunAt)) : undefined;
+      await this.#fire(task, next === undefined ? used(task) : { ...task, nextRunAt: next }, dueAt);
     }
   }
 
@@ -274,13 +275,18 @@ export class ScheduleManager extends EventEmitter<ScheduleEvents> {
   }
 
   /** Does nothing while an earlier run of the task is under way: a recurring task then stays due. */
-  async #fire(task: ScheduledTask, afterwards: ScheduledTask): Promise<void> {
+  async #fire(task: ScheduledTask, afterwards: ScheduledTask, dueAt?: string): Promise<void> {
     const { id, runs = [], runCount } = task;
     if (this.#firing.has(id) || runs.some(isUnderWay)) return;
     this.#firing.add(id);
     try {
       const startedAt = this.#timeText();
-      const run: ScheduleRun = { id: randomUUID(), status: "running", startedAt };
+      const run: ScheduleRun = {
+        id: randomUUID(),
+        status: "running",
+        startedAt,
+        ...(dueAt && { dueAt }),
+      };
       const fired = this.#replace({
         ...afterwards,
         runs: [...runs, run].slice(-keptRuns),

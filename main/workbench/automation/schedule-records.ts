@@ -15,6 +15,7 @@ import {
 
 export const keptRuns = 12;
 const keptReceipts = 2048;
+const longWaitMs = 12 * 3_600_000;
 
 /** What `schedules.json` holds. */
 export interface ScheduleDocument {
@@ -191,15 +192,15 @@ function afterRestart(task: ScheduledTask, now: number): ScheduledTask {
 function afterAbsence(task: ScheduledTask, dueAt: string, now: number): ScheduledTask {
   if (Date.parse(dueAt) > now) return { ...task, nextRunAt: runAfterClockChange(task, now) };
   const next = laterRun(task, now);
-  if (next !== undefined) return { ...task, nextRunAt: next };
-  if (task.kind !== "once") return task;
-  return {
-    ...task,
-    enabled: false,
-    nextRunAt: null,
+  if (next === undefined && task.kind !== "once") return task;
+  const missed = {
     lastStatus: "missed",
     lastError: "Zundra was closed at the scheduled time. Run this task now or choose a new time.",
-  };
+  } as const;
+  if (next === undefined) return { ...task, enabled: false, nextRunAt: null, ...missed };
+  // Who opens the program a little too late every day would wait for ever, and never know.
+  const isSoon = next !== null && Date.parse(next) - now < longWaitMs;
+  return { ...task, nextRunAt: next, ...(!isSoon && missed) };
 }
 
 /** The user's own words stay the prompt, and the task waits for the user. */

@@ -5,7 +5,8 @@ const shortestIntervalMs = 10_000;
 /** For a single run without a time of its own, or whose time has passed. */
 const shortDelayMs = 60_000;
 
-type Trigger = Pick<ScheduledTask, "kind" | "cronExpression" | "intervalMs" | "runAt">;
+type Trigger = Pick<ScheduledTask, "kind" | "cronExpression" | "intervalMs" | "runAt"> &
+  Partial<Pick<ScheduledTask, "runs">>;
 
 /** The first run of a new task, and its trigger as it is stored; fails with a sentence for the user. */
 export function firstRun(
@@ -38,13 +39,27 @@ export function resumedRun(task: Trigger, now: number): string | null {
   return timeText(runAt > now ? runAt : now + shortDelayMs);
 }
 
-/** The run after one at `now`: null when there is none, nothing for a task that runs once. */
+/**
+ * The next run after `now`: null when there is none, nothing for a task that runs once. A time for which the task
+ * has run is left out: clocks are set back, and journeys make days longer.
+ */
 export function laterRun(task: Trigger, now: number): string | null | undefined {
-  if (task.kind === "cron" && task.cronExpression) {
-    return parseCron(task.cronExpression, now)?.toISOString() ?? null;
+  const { cronExpression, runs = [] } = task;
+  if (task.kind === "cron" && cronExpression) {
+    const done = new Set(runs.map(({ dueAt }) => dueAt));
+    let next = parseCron(cronExpression, now);
+    while (next && done.has(dueTime(task, next))) next = parseCron(cronExpression, next);
+    return next?.toISOString() ?? null;
   }
   if (task.kind === "interval" && task.intervalMs) return timeText(now + task.intervalMs);
   return undefined;
+}
+
+/** What tells one time of a task from all others. */
+export function dueTime({ kind, cronExpression }: Trigger, time: Date): string {
+  const isByClock = kind === "cron" && isAtFixedHours(cronExpression ?? "");
+  // Swedes write "2025-03-01 09:30:00".
+  return isByClock ? time.toLocaleString("sv-SE") : time.toISOString();
 }
 
 /**
@@ -61,7 +76,6 @@ export function runInOtherZone(task: ScheduledTask, left: string, now: number): 
 /** When the clock shows here what it shows in `zone` at `time`. */
 function sameOnClock(time: string, zone: string): number {
   try {
-    // Swedes write "2025-03-01 09:30:00".
     return Date.parse(new Date(time).toLocaleString("sv-SE", { timeZone: zone }));
   } catch {
     // Nobody knows that zone here.
@@ -79,7 +93,7 @@ export function currentTimeZone(): string {
 
 /**
  * The next run of a task whose time was worked out by a clock that has been set back since: without this
- * it could wait for years. It may come one run late, but never runs twice for the same time.
+ * it could wait for years. It may come one run late.
  */
 export function runAfterClockChange(task: ScheduledTask, now: number): string | null {
   const next = laterRun(task, now);

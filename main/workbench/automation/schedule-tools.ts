@@ -10,6 +10,7 @@ import {
 import { choice, number, object, text, texts } from "@zundra/gateway/tools/definition";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { ScheduledTask, StructuredScheduleInput } from "@zundra/protocol/records/schedules";
+import { trimmedText } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import { sha256 } from "@zundra/system/sha256";
 import type { ChatStore } from "../chats/chat-store.ts";
@@ -158,9 +159,11 @@ function readSpec(patch: StructuredScheduleInput, now: number): ScheduleSpec {
     if (!prompt?.trim()) throw new Error("Provide the execution prompt for this scheduled task.");
     return buildStructuredScheduleSpec(patch, now);
   }
-  const read = parseScheduleText([scheduleText, prompt].filter(Boolean).join(" "), now);
-  if (!read?.prompt) throw new Error("Provide a structured cadence and an execution prompt.");
-  return scheduleText && prompt ? { ...read, prompt: prompt.trim() } : read;
+  // What stands apart from the time may speak of any other.
+  const read = parseScheduleText(trimmedText(scheduleText) || trimmedText(prompt), now);
+  const task = (scheduleText && trimmedText(prompt)) || read?.prompt;
+  if (!read || !task) throw new Error("Provide a structured cadence and an execution prompt.");
+  return { ...read, prompt: task };
 }
 
 /** A new description without a new time would be a lie, so the time is read from it. */

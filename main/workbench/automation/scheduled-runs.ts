@@ -1,4 +1,4 @@
-import type { ChatPermission } from "@zundra/protocol/records/choices";
+import { lesserPermission } from "@zundra/protocol/records/choices";
 import type { QueuedMessage, QueueState } from "@zundra/protocol/records/queue";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 import type { ChatQueue } from "../chats/chat-queue.ts";
@@ -8,9 +8,6 @@ import { chatSelection } from "../chats/staged-selections.ts";
 import type { TurnEnd } from "../turns/turn-ends.ts";
 import type { SentTurn, Turns } from "../turns/turns.ts";
 import type { ScheduleManager } from "./schedule-manager.ts";
-
-/** From the least to the most. */
-const permissions: readonly ChatPermission[] = ["ask", "edit", "full"];
 
 export interface ScheduledRunsOptions {
   turns: Turns;
@@ -99,15 +96,11 @@ export class ScheduledRuns {
         agent,
         model,
         effort,
-        permission: lower(task.permission, own.permission),
+        permission: lesserPermission(task.permission, own.permission ?? "ask"),
       },
     });
     const { turn } = sent;
     schedules().startRun(task.id, runId, turn.id, { agent, model, effort: turn.effort });
     return sent;
   }
-}
-
-function lower(one: ChatPermission, other: ChatPermission = "ask"): ChatPermission {
-  return permissions.indexOf(one) < permissions.indexOf(other) ? one : other;
 }

@@ -13,7 +13,7 @@ import { currentTimeZone } from "./schedule-timing.ts";
 const longestSentence = 2000;
 
 const system = `${SCHEDULE_PROMPT_GUIDANCE}
-Return one JSON object with the fields valid, kind, title, prompt and scheduleText. Set valid to true only when the sentence names both a time and something to do; never assume a schedule that it doesn't name. Tell when apart from the task: a single run by delaySeconds, or by runAtIso as the local date and time without an offset; a repeat at a fixed interval by intervalSeconds; a rule of the calendar by cronExpression, five standard fields in local time. scheduleText tells the time, and title names the task, each in a few words of the user's language.`;
+Return one JSON object with the fields valid, kind, title, prompt and scheduleText. Set valid to true only when the sentence names both a time and something to do; never assume a schedule that it doesn't name. Tell when apart from the task: a single run by delaySeconds, or by runAtIso as the local date and time without an offset; a repeat at a fixed interval by intervalSeconds; a rule of the calendar by cronExpression, five standard fields in local time. Turn times of another time zone into local ones. A repeat has no end: set valid to false when the sentence names one, or anything else about the time that these fields can't tell. scheduleText tells the time, and title names the task, each in a few words of the user's language.`;
 
 const schema = {
   type: "object",

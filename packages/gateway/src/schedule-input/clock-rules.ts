@@ -28,14 +28,14 @@ function repeated(
   return onCron(expression, `${label}${clockText(time)}`, rest, now);
 }
 
-/** Today at `time`, or a day later. */
+/** At `time` of the named day; without one, when the clock shows it next. */
 function once(
   time: ClockTime,
-  isTomorrow: boolean,
+  day: "today" | "tomorrow" | undefined,
   label: string,
   rest: string,
   now: number,
-): ParsedSchedule {
+): ParsedSchedule | undefined {
   const date = new Date(now);
   const onDay = (offset: number) =>
     new Date(
@@ -45,8 +45,13 @@ function once(
       time.hour,
       time.minute,
     ).getTime();
-  const runAt = isTomorrow || onDay(0) <= now ? onDay(1) : onDay(0);
-  return onceAt(runAt, `${label}${clockText(time)}`, rest);
+  const isPassed = onDay(0) <= now;
+  if (day === "today" && isPassed) return undefined;
+  return onceAt(
+    day === "tomorrow" || isPassed ? onDay(1) : onDay(0),
+    `${label}${clockText(time)}`,
+    rest,
+  );
 }
 
 const chineseWorkdaysPattern = new RegExp(String.raw`^(?:每个?)?工作日\s*${chineseTime}`);
@@ -124,8 +129,8 @@ const chineseOnce: Rule = (text, now) => {
   const { day, part } = found.groups;
   const time = readChineseTime(found.groups, day);
   if (!time || !(day ?? part ?? /[点时]/.test(text))) return undefined;
-  const isTomorrow = day?.startsWith("明") ?? false;
-  return once(time, isTomorrow, isTomorrow ? "明天 " : "", found.rest, now);
+  const named = day ? (day.startsWith("明") ? "tomorrow" : "today") : undefined;
+  return once(time, named, named === "tomorrow" ? "明天 " : "", found.rest, now);
 };
 
 const englishOncePattern = new RegExp(
@@ -139,8 +144,8 @@ const englishOnce: Rule = (text, now) => {
   if (!time) return undefined;
   const { day, minute, half } = found.groups;
   if (!(minute ?? half) && !/^(?:at\s|在)/i.test(text)) return undefined;
-  const isTomorrow = day?.toLowerCase() === "tomorrow";
-  return once(time, isTomorrow, isTomorrow ? "Tomorrow " : "At ", found.rest, now);
+  const named = day?.toLowerCase() as "today" | "tomorrow" | undefined;
+  return once(time, named, named === "tomorrow" ? "Tomorrow " : "At ", found.rest, now);
 };
 
 /** Times of the day, in the order in which they are tried. */

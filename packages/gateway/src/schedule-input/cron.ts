@@ -1,6 +1,7 @@
 const minute = 60_000;
 const day = 86_400_000;
-const searchedDays = 366;
+/** From one leap day to the next, over a year such as 2100. */
+const searchedDays = 8 * 366;
 
 // The values that a field such as "*", "5", "1-5", "*/15" or "5/15,30" stands for; nothing when it
 // can't be read.
@@ -35,10 +36,21 @@ function isShownAgain(date: Date): boolean {
   return new Date(year, month, day, date.getHours(), date.getMinutes()) < date;
 }
 
-/** Whether the clock has just left out one of these hours, as it does in spring. */
-function hasJustSkipped(hours: ReadonlySet<number>, date: Date): boolean {
-  const hourBefore = new Date(date.getTime() - minute).getHours();
-  return date.getHours() === (hourBefore + 2) % 24 && hours.has((hourBefore + 1) % 24);
+const minutesShown = (date: Date) => date.getHours() * 60 + date.getMinutes();
+
+/** Whether the clock has just left out one of these times, as it does in spring: for an hour, somewhere for half of one. */
+function hasJustSkipped(
+  hours: ReadonlySet<number>,
+  minutes: ReadonlySet<number>,
+  date: Date,
+): boolean {
+  const expected = minutesShown(new Date(date.getTime() - minute)) + 1;
+  const left = (minutesShown(date) - expected + 1440) % 1440;
+  // More is a clock that was set back.
+  if (left > 120) return false;
+  return Array.from({ length: left }, (_, place) => (expected + place) % 1440).some(
+    (time) => hours.has(Math.floor(time / 60)) && minutes.has(time % 60),
+  );
 }
 
 /** Such a run belongs to what the clock shows. Others come as often as hours really pass. */
@@ -47,7 +59,7 @@ export function isAtFixedHours(expression: string): boolean {
 }
 
 /**
- * The first run of a five-field expression after the minute of `time`, in local time, within a year.
+ * The first run of a five-field expression after the minute of `time`, in local time, within eight years.
  * A run at a fixed hour comes once, also in the night in which the clock shows that hour twice, and in the
  * one in which it leaves the hour out: then right after it.
  */
@@ -80,7 +92,7 @@ export function parseCron(expression: string, time: Date | number): Date | undef
       date = new Date(date.getFullYear(), date.getMonth() + 1);
     } else if (!isRunDay(date)) {
       date = new Date(date.getFullYear(), date.getMonth(), date.getDate() + 1);
-    } else if (isFixed && hasJustSkipped(hours, date)) {
+    } else if (isFixed && hasJustSkipped(hours, minutes, date)) {
       return date;
     } else if (!hours.has(date.getHours()) || (isFixed && isShownAgain(date))) {
       date = new Date(date.getTime() + (60 - date.getMinutes()) * minute);

@@ -1,4 +1,5 @@
 import { clockRules } from "./clock-rules.ts";
+import { losesTiming } from "./lost-timing.ts";
 import { onCron } from "./schedule.ts";
 import type { ParsedSchedule, Rule } from "./schedule.ts";
 import { spanRules } from "./span-rules.ts";
@@ -19,7 +20,7 @@ const rules: readonly Rule[] = [leadingCron, ...clockRules, ...spanRules];
 
 /**
  * Splits a line such as "in 15m check tests", "每30分钟检查构建" or "0 9 * * 1-5 summarise the inbox" into
- * when and what. Clock times are those of this computer. Nothing when the line tells no time;
+ * when and what. Clock times are those of this computer. Nothing when the line tells no time, or more than can be kept;
  * throws when the time lies beyond what a date can hold.
  */
 export function parseScheduleText(
@@ -30,7 +31,7 @@ export function parseScheduleText(
   const now = Number(time);
   for (const rule of rules) {
     const schedule = rule(line, now);
-    if (schedule) return schedule;
+    if (schedule) return losesTiming(schedule) ? undefined : schedule;
   }
   return undefined;
 }

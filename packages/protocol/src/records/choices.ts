@@ -9,6 +9,12 @@ export type ChatAgent = z.infer<typeof chatAgentSchema>;
 export const permissionSchema = z.enum(["ask", "edit", "full"]);
 export type ChatPermission = z.infer<typeof permissionSchema>;
 
+/** The one of two that lets an agent do less. */
+export function lesserPermission(one: ChatPermission, other: ChatPermission): ChatPermission {
+  const fromLeast = permissionSchema.options;
+  return fromLeast.indexOf(one) < fromLeast.indexOf(other) ? one : other;
+}
+
 /** Where the agent works: in a folder of the chat's own, in one of the user's, or anywhere. */
 export const scopeSchema = z.enum(["scratch", "folder", "computer"]);
 export type ChatScope = z.infer<typeof scopeSchema>;

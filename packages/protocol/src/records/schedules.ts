@@ -20,6 +20,8 @@ export const scheduleRunSchema = record({
   id: z.string(),
   status: z.enum(["queued", "running", "completed", "failed", "interrupted", "missed"]),
   startedAt: time,
+  /** The time for which it came: as the clock showed it for tasks at fixed hours. None when the user began it. */
+  dueAt: z.optional(z.string()),
   finishedAt: z.optional(time),
   error: z.optional(z.string()),
   turnId: z.optional(z.string()),

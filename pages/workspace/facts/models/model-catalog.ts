@@ -186,9 +186,3 @@ export function normalizePermission(
   const known = permissionSchema.safeParse(value);
   return known.success ? known.data : fallback;
 }
-
-/** The one of two that lets an agent do less. */
-export function lesserPermission(one: ChatPermission, other: ChatPermission = one): ChatPermission {
-  const order = permissionSchema.options;
-  return order.indexOf(one) < order.indexOf(other) ? one : other;
-}

@@ -1,10 +1,10 @@
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { BranchSelection } from "@zundra/protocol/records/git";
+import { lesserPermission } from "@zundra/protocol/records/choices";
 import type { DraftConfig } from "@zundra/protocol/records/drafts";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
 import { chatOrConfig } from "../../facts/layout-rules.ts";
-import { lesserPermission } from "../../facts/models/model-catalog.ts";
 import { type ComposerSession, emptyComposer } from "../composer/composer-session.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { StoredSettings } from "../settings/stored-settings.ts";
@@ -224,7 +224,7 @@ export class Projects {
   #keepChoices(choices: Partial<DraftConfig>): void {
     const { composer } = this.#options;
     const { config } = this.#snapshot;
-    const permission = lesserPermission(config.permission, choices.permission);
+    const permission = lesserPermission(config.permission, choices.permission ?? config.permission);
     composer.change(composer.session, { config: { ...config, ...choices, permission } });
   }
 
