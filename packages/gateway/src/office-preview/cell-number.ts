@@ -33,8 +33,16 @@ export function formatCellNumber(
   if (formatId === 3 || formatId === 4 || code.includes("#,##0")) {
     return grouped(number, formatId === 4 || code.includes(".0") || !isWhole ? 2 : 0);
   }
-  const hasManyDigits = !isWhole && /\.\d{5}/.test(text);
-  return hasManyDigits ? String(Number(fixed(number, 4))) : text;
+  const isRounded = Math.abs(number) >= 0.01 && /\.\d{5}/.test(text);
+  return isRounded && !isWhole ? String(Number(fixed(number, 4))) : shortNumber(text);
+}
+
+/** Files hold numbers as computers reckon with them: 0.00068 as "6.8000000000000005E-4". Spreadsheets know 15 digits. */
+export function shortNumber(text: string): string {
+  const number = text.trim() === "" ? Number.NaN : Number(text);
+  return Number.isFinite(number) && !Number.isInteger(number)
+    ? String(Number(number.toPrecision(15)))
+    : text;
 }
 
 /** The same with nothing rounded and no time left out. */
@@ -53,7 +61,7 @@ export function exactCellNumber(
   }
   const shown = formatCellNumber(text, formatId, formatCode);
   const value = Number(shown.replace(/[^\d.-]/g, "")) / (shown.endsWith("%") ? 100 : 1);
-  return value === number ? shown : text;
+  return value === number ? shown : shortNumber(text);
 }
 
 /** What of a point in time a format shows. */

@@ -210,6 +210,9 @@ test.each([
   ["-5", 5, undefined, "$-5"],
   ["1234", 4, undefined, "1,234.00"],
   ["3.14159", 2, undefined, "3.1416"],
+  ["6.8000000000000005E-4", 2, undefined, "0.00068"],
+  ["-0.56799999999999995", 0, undefined, "-0.568"],
+  ["0.00001234", 0, "0.000", "0.00001234"],
   ["abc", 9, undefined, "abc"],
 ])("%s under format %s %s shows as %s", (text, id, code, shown) => {
   expect(formatCellNumber(text, id, code)).toBe(shown);

@@ -1,5 +1,5 @@
 import type { OfficeArchive } from "./archive.ts";
-import { exactCellNumber, formatCellNumber } from "./cell-number.ts";
+import { exactCellNumber, formatCellNumber, shortNumber } from "./cell-number.ts";
 import { relatedParts } from "./related-parts.ts";
 import { columnIndexOf, mostColumns, type Sheet, type SheetRow } from "./sheet.ts";
 import { attributeOf, elementsOf, firstElement, xmlElementText } from "./xml-text.ts";
@@ -121,5 +121,7 @@ function readCell(attributes: string, content: string, workbook: Workbook): stri
   const formatId = workbook.styles[Number(attributeOf(attributes, "s") ?? -1)] ?? 0;
   const format = workbook.formats.get(formatId);
   const write = workbook.isExact ? exactCellNumber : formatCellNumber;
-  return formatId > 0 || format ? write(text, formatId, format, workbook.isFrom1904) : text;
+  return formatId > 0 || format
+    ? write(text, formatId, format, workbook.isFrom1904)
+    : shortNumber(text);
 }

@@ -18,6 +18,7 @@ import {
   type GridStats,
   isSummaryRow,
   numericColumns,
+  roundedFrom,
   sortAfterClick,
   statsOf,
   visibleRows,
@@ -48,7 +49,7 @@ interface Grid {
 function gridOf(table: TableData): Grid {
   const isNumeric = numericColumns(table);
   const starts = columnStarts(table, isNumeric);
-  return { table, isNumeric, starts, stats: statsOf(table.rows, isNumeric, undefined) };
+  return { table, isNumeric, starts, stats: statsOf(table, isNumeric, undefined) };
 }
 
 const jsonGrids = new RecentResults(3, (text) => gridOf(parseJsonTable(text) ?? noTable));
@@ -79,12 +80,12 @@ export const CanvasDataGrid = memo(function CanvasDataGrid(props: CanvasDataGrid
   const { table, isNumeric, starts } = grid;
   const { headers } = table;
   const rows = useMemo(
-    () => visibleRows(table.rows, wanted, sort, locale),
+    () => visibleRows(table, wanted, sort, locale),
     [table, wanted, sort, locale],
   );
   const stats = useMemo(() => {
     if (isCut) return undefined;
-    return rows === table.rows && !sort ? grid.stats : statsOf(rows, isNumeric, sort);
+    return rows === table.rows && !sort ? grid.stats : statsOf(table, isNumeric, sort, rows);
   }, [isCut, grid, table, rows, isNumeric, sort]);
   const rowCount = rows.length;
   const select = useCallback(
@@ -142,7 +143,7 @@ export const CanvasDataGrid = memo(function CanvasDataGrid(props: CanvasDataGrid
                 key={shown.first + index}
                 row={row}
                 number={shown.first + index + 1}
-                headers={headers}
+                table={table}
                 isNumeric={isNumeric}
                 language={locale}
                 firstColumn={shown.firstColumn}
@@ -268,7 +269,7 @@ interface GridRowProps {
   row: readonly string[];
   /** Counted from 1. */
   number: number;
-  headers: readonly string[];
+  table: TableData;
   isNumeric: readonly boolean[];
   language: string;
   firstColumn: number;
@@ -279,7 +280,8 @@ interface GridRowProps {
 const longText = 40;
 
 const GridRow = memo(function GridRow(props: GridRowProps) {
-  const { row, number, headers, isNumeric, language, firstColumn, endColumn } = props;
+  const { row, number, table, isNumeric, language, firstColumn, endColumn } = props;
+  const { headers, hasDecimalComma } = table;
   return (
     <tr aria-rowindex={number + 1} className={isSummaryRow(row) ? "is-summary-row" : undefined}>
       <td>{number}</td>
@@ -287,13 +289,16 @@ const GridRow = memo(function GridRow(props: GridRowProps) {
       {headers.slice(firstColumn, endColumn).map((header, index) => {
         const column = firstColumn + index;
         const isNumber = isNumeric[column] ?? false;
-        const text = formatGridNumber(row[column] ?? "", header, isNumber, language);
+        const stored = row[column] ?? "";
+        // "1.234" is more than a thousand there, and shown so already.
+        const isPlain = isNumber && !(hasDecimalComma && stored.includes("."));
+        const text = formatGridNumber(stored, header, isPlain, language);
         return (
           <td
             key={column}
             dir="auto"
             className={columnClass(column, isNumber)}
-            data-tooltip={text.length > longText ? text.slice(0, 2000) : undefined}
+            data-tooltip={text.length > longText ? text.slice(0, 2000) : roundedFrom(stored, text)}
           >
             {text.slice(0, 400)}
           </td>

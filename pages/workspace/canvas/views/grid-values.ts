@@ -3,10 +3,13 @@ import { documentLanguage } from "../../store/page/language-preference.ts";
 
 const numeral = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)$/;
 
+/** Telephone numbers, postcodes and long numbers count nothing, and lose digits when they are taken for amounts. */
+const codeNumber = /^(?:[+-]?0\d|\+\d{7}|[+-]?\d{16})/;
+
 /** The number in a cell, whatever stands around it: "$1,200" is 1200, "12%" is 12. */
-export function parseGridNumber(text: string): number | undefined {
-  const bare = text.replace(/[$¥€£,%\s]/g, "");
-  const value = numeral.test(bare) ? Number(bare) : Number.NaN;
+export function parseGridNumber(text: string, hasDecimalComma = false): number | undefined {
+  const bare = text.replace(hasDecimalComma ? /[$¥€£.%\s]/g : /[$¥€£,%\s]/g, "").replace(",", ".");
+  const value = numeral.test(bare) && !codeNumber.test(bare) ? Number(bare) : Number.NaN;
   return Number.isFinite(value) ? value : undefined;
 }
 
@@ -18,7 +21,9 @@ export const isSummaryRow = (row: readonly string[]): boolean =>
   summary.test(row.find((cell) => cell.trim())?.trim() ?? "");
 
 const words = (list: string) => new RegExp(`\\b(?:${list})\\b`);
-const identifier = words("id|year|yr|zip|port|code|idx|index|rank|step|version");
+const identifier = words(
+  "id|year|yr|zip|postcode|phone|telephone|tel|mobile|fax|isbn|ean|port|code|idx|index|rank|step|version",
+);
 const share = words("pct|percent|rate|growth|margin|yoy|mom|qoq|share|ratio|ctr|cvr|roi");
 const money = words(
   "usd|rev|revenue|price|cost|amount|budget|arr|mrr|gmv|salary|fee|profit|sales|arpu|ltv|cac",
@@ -33,29 +38,37 @@ export function formatGridNumber(
 ): string {
   const text = given.trim();
   if (!isNumeric || !numeral.test(text)) return text;
-  const value = Number(text);
+  const value = parseGridNumber(text);
   const name = header.toLowerCase();
-  if (!Number.isFinite(value) || identifier.test(name)) return text;
-  if (share.test(name) && Math.abs(value) <= 1 && text.includes(".")) {
-    return `${(value * 100).toFixed(1).replace(/\.0$/, "")}%`;
-  }
+  if (value === undefined || text.startsWith("+") || identifier.test(name)) return text;
+  const size = Math.abs(value);
+  const isShare = share.test(name) && size <= 1 && text.includes(".");
+  // Rounded, nothing would be left of it.
+  if (value !== 0 && size < (isShare ? 0.001 : 0.01)) return text;
+  if (isShare) return `${(value * 100).toFixed(1).replace(/\.0$/, "")}%`;
   const digits = Number.isInteger(value) ? 0 : 2;
   const isMoney = money.test(name);
-  const amount = (isMoney ? Math.abs(value) : value).toLocaleString(language, {
+  const amount = (isMoney ? size : value).toLocaleString(language, {
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
   });
   return isMoney ? `${value < 0 ? "-" : ""}$${amount}` : amount;
 }
 
+/** What the file says, where the cell shows less. */
+export const roundedFrom = (stored: string, shown: string): string | undefined =>
+  shown !== stored.trim() && /\.\d{3}/.test(stored) ? stored : undefined;
+
 const sampledRows = 50;
 
 /** Which columns hold numbers, as their first rows tell. */
-export function numericColumns({ headers, rows }: TableData): boolean[] {
+export function numericColumns({ headers, rows, hasDecimalComma }: TableData): boolean[] {
   const sample = rows.slice(0, sampledRows);
   return headers.map((_header, column) => {
     const filled = sample.map((row) => row[column]?.trim()).filter((cell) => cell);
-    const numbers = filled.filter((cell) => parseGridNumber(cell ?? "") !== undefined);
+    const numbers = filled.filter(
+      (cell) => parseGridNumber(cell ?? "", hasDecimalComma) !== undefined,
+    );
     return filled.length > 0 && numbers.length >= filled.length * 0.7;
   });
 }
@@ -74,7 +87,7 @@ export function sortAfterClick(sort: GridSort | undefined, column: number): Grid
 type Rows = TableData["rows"];
 
 export function visibleRows(
-  rows: Rows,
+  { rows, hasDecimalComma }: TableData,
   filter: string,
   sort: GridSort | undefined,
   language = documentLanguage(),
@@ -88,7 +101,10 @@ export function visibleRows(
   const { compare } = new Intl.Collator(language);
   const way = isDescending ? -1 : 1;
   return found
-    .map((row) => ({ row, text: row[column] ?? "", value: parseGridNumber(row[column] ?? "") }))
+    .map((row) => {
+      const text = row[column] ?? "";
+      return { row, text, value: parseGridNumber(text, hasDecimalComma) };
+    })
     .toSorted((a, b) => {
       const isNumeric = a.value !== undefined && b.value !== undefined;
       return way * (isNumeric ? (a.value ?? 0) - (b.value ?? 0) : compare(a.text, b.text));
@@ -102,18 +118,21 @@ export interface GridStats {
   average: number;
 }
 
-/** Of the sorted column, or else of the first that holds numbers. */
+/** Of the sorted column, or else of the first that holds amounts. */
 export function statsOf(
-  rows: Rows,
+  { headers, rows: all, hasDecimalComma }: TableData,
   isNumeric: readonly boolean[],
   sort: GridSort | undefined,
+  rows: Rows = all,
 ): GridStats | undefined {
-  const column = sort && isNumeric[sort.column] ? sort.column : isNumeric.indexOf(true);
+  const isSummed = (at: number) =>
+    isNumeric[at] && !identifier.test(headers[at]?.toLowerCase() ?? "");
+  const column = [...(sort ? [sort.column] : []), ...headers.keys()].find(isSummed) ?? -1;
   if (column < 0) return undefined;
   let sum = 0;
   let count = 0;
   for (const row of rows) {
-    const value = parseGridNumber(row[column] ?? "");
+    const value = parseGridNumber(row[column] ?? "", hasDecimalComma);
     if (value === undefined || isSummaryRow(row)) continue;
     sum += value;
     count += 1;

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { parseDelimitedTable } from "../../facts/artifacts/tables.ts";
 import { splitFileViewText } from "./file-view-text.ts";
 import {
   formatGridNumber,
@@ -19,6 +20,11 @@ test.each([
   ["0.125", "Growth rate", "12.5%"],
   ["1.0", "Growth rate", "100%"],
   ["2", "Growth rate", "2"],
+  ["0.0004", "Growth rate", "0.0004"],
+  ["0.00068", "p", "0.00068"],
+  ["01760000000", "Contact", "01760000000"],
+  ["+49301234567", "Contact", "+49301234567"],
+  ["1234567890123456789", "Account", "1234567890123456789"],
 ])("%s below %s shows as %s", (cell, header, shown) => {
   expect(formatGridNumber(cell, header, true, "en")).toBe(shown);
 });
@@ -26,18 +32,29 @@ test.each([
 test("all rows are filtered, sorted and summed up, but for those that are sums themselves", () => {
   const headers = ["Bird", "Pairs"];
   const pairs = ["9", "10", "", "x", "$1,000"].map((count, row) => [`Bird ${row}`, count]);
-  const rows = [...pairs, ["Total", "1019"]];
-  expect(numericColumns({ headers, rows })).toEqual([false, true]);
+  const table = { headers, rows: [...pairs, ["Total", "1019"]] };
+  expect(numericColumns(table)).toEqual([false, true]);
   const sort = sortAfterClick(sortAfterClick(undefined, 1), 1);
   expect(sort).toEqual({ column: 1, isDescending: true });
   expect(sortAfterClick(sort, 1)).toBeUndefined();
-  const found = visibleRows(rows, " BIRD ", sort, "en");
+  const found = visibleRows(table, " BIRD ", sort, "en");
   expect(found.map(([, count]) => count)).toEqual(["x", "$1,000", "10", "9", ""]);
-  expect(statsOf(rows, [false, true], undefined)).toEqual({
+  expect(statsOf(table, [false, true], undefined)).toEqual({
     column: 1,
     sum: 1019,
     average: 1019 / 3,
   });
+});
+
+test("numbers with decimal commas are sorted and summed up as such", () => {
+  const table = parseDelimitedTable(
+    "Kundennummer;Telefon;Preis\n01067;01760000000;1,50\n01069;01760000001;1.002,25",
+  );
+  const isNumeric = numericColumns(table);
+  expect(isNumeric).toEqual([false, false, true]);
+  expect(statsOf(table, isNumeric, undefined)).toMatchObject({ column: 2, sum: 1003.75 });
+  const [first] = visibleRows(table, "", { column: 2, isDescending: true }, "de");
+  expect(first).toEqual(["01069", "01760000001", "1.002,25"]);
 });
 
 test("of a table with 16,000 columns and a million rows, only what is in sight is drawn", () => {

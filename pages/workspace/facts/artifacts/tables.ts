@@ -4,43 +4,61 @@ import { isRecord } from "@zundra/protocol/values";
 export interface TableData {
   headers: string[];
   rows: string[][];
+  /** Numbers are written as in "1.234,50". */
+  hasDecimalComma?: boolean;
 }
 
-const quotedPart = /"((?:[^"]|"")*)(?:"|$)/y;
+/** Excel writes semicolons where the comma is the decimal sign. */
+function separatorOf(text: string): string {
+  const [line = ""] = text.split(/\r?\n|\r/, 1);
+  const names = line.replace(/"[^"]*"/g, "");
+  const count = (mark: string) => names.split(mark).length - 1;
+  if (count(";") > count(",") && count("\t") === 0) return ";";
+  return count("\t") > 0 && count(",") === 0 ? "\t" : ",";
+}
 
-/** Reads comma- or tab-separated text. A quote that nobody closes runs to the end. */
+/** A whole field in quotes. A quote inside is doubled, or has more of the field behind it. */
+function quotedField(separator: string): RegExp {
+  const end = String.raw`[^\S\r\n]*(?:${separator === "\t" ? "\\t" : separator}|[\r\n]|$)`;
+  return new RegExp(String.raw`\s*"([^"]*(?:"(?:"|(?!"|${end}))[^"]*)*)"(?=${end})`, "y");
+}
+
+/**
+ * Reads text that is separated by commas, semicolons or tabs. Quotes count only around a whole field: any other is a
+ * character like others, such as the inches of a screen.
+ */
 export function parseDelimitedTable(given: string, delimiter?: string): TableData {
   const text = given.trim();
-  const [firstLine = ""] = text.split(/\r?\n|\r/, 1);
-  const separator = delimiter ?? (/^[^,]*\t[^,]*$/.test(firstLine) ? "\t" : ",");
+  const separator = delimiter ?? separatorOf(text);
+  const quoted = quotedField(separator);
+  let hasQuoted = true;
+  const quotedAt = (index: number): string | undefined => {
+    quoted.lastIndex = index;
+    const content = quoted.exec(text)?.[1];
+    // From here on none is closed: to look again for each field would take ages.
+    if (content === undefined && text.charAt(index) === '"') hasQuoted = false;
+    return content?.replaceAll('""', '"');
+  };
 
   const rows: string[][] = [];
-  let [row, field]: [string[], string] = [[], ""];
-  const endRow = () => {
-    row.push(field.trim());
+  let row: string[] = [];
+  for (let index = 0; index <= text.length; index += 1) {
+    const content = hasQuoted ? quotedAt(index) : undefined;
+    const start = index;
+    if (content !== undefined) index = quoted.lastIndex;
+    while (index < text.length && !`${separator}\r\n`.includes(text.charAt(index))) index += 1;
+    row.push((content ?? text.slice(start, index)).trim());
+    if (text.charAt(index) === separator) continue;
     if (row.some(Boolean)) rows.push(row);
-    [row, field] = [[], ""];
-  };
-  for (let index = 0; index < text.length; index++) {
-    const character = text.charAt(index);
-    if (character === '"') {
-      quotedPart.lastIndex = index;
-      const [whole = "", content = ""] = quotedPart.exec(text) ?? [];
-      field += content.replaceAll('""', '"');
-      index += whole.length - 1;
-    } else if (character === separator) {
-      row.push(field.trim());
-      field = "";
-    } else if (character === "\n" || character === "\r") {
-      endRow();
-    } else {
-      field += character;
-    }
+    row = [];
   }
-  endRow();
   const [headers = [], ...others] = rows;
-  return { headers, rows: others };
+  const hasDecimalComma = separator === ";" && others.some((cells) => cells.some(isDecimal));
+  return { headers, rows: others, ...(hasDecimalComma && { hasDecimalComma }) };
 }
+
+/** "1.234,50 €" */
+const isDecimal = (cell: string) => /^\D{0,4}\d[\d.]*,\d+\D{0,4}$/.test(cell);
 
 const rowMembers = ["data", "rows", "items", "records", "results"];
 
@@ -73,10 +91,17 @@ export function parseJsonTable(text: string): TableData | undefined {
   };
 }
 
+const textOrNumber = /"[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]*/g;
+const longNumber = /^-?\d{16,}$/;
+
+/** So long a number would lose its last digits. */
+const withLongNumbersAsTexts = (json: string) =>
+  json.replace(textOrNumber, (part) => (longNumber.test(part) ? `"${part}"` : part));
+
 function rowsOf(text: string): unknown[] | undefined {
   let value: unknown;
   try {
-    value = JSON.parse(text);
+    value = JSON.parse(withLongNumbersAsTexts(text));
   } catch {
     return undefined;
   }

@@ -210,8 +210,12 @@ function keepUnchanged(older: MarkdownToken | undefined, newer: MarkdownToken): 
 
 type Row = TableToken["header"];
 
+/** A header is there before the line that tells how its columns are aligned. */
+const isSameCell = (one: Row[number], other: Row[number] | undefined) =>
+  one.text === other?.text && one.align === other.align;
+
 const keepRow = (known: Row | undefined, row: Row): Row =>
-  known?.length === row.length && row.every((cell, index) => cell.text === known[index]?.text)
+  known?.length === row.length && row.every((cell, index) => isSameCell(cell, known[index]))
     ? known
     : row;
 

@@ -131,6 +131,14 @@ test("reads a text that grows as it reads the whole", () => {
   }
 });
 
+test("the header of a growing table takes the alignment that the line below brings", () => {
+  const lines = ["| Item | Price |\n", "|---|---|\n", "| Tea | 3 |"];
+  const early = readText(lines.join(""), true);
+  const late = readText(lines.join("").replace("|---|---|", "|:--|--:|"), true, early);
+  const [table] = late.blocks.map(({ token }) => token);
+  expect(table).toMatchObject({ header: [{ align: "left" }, { align: "right" }] });
+});
+
 test("keeps the tokens of what is settled", () => {
   const answer = "# One\n\nFirst **text**.\n\n- a\n- b\n\nSecond text.\n\nThird text.\n\nFourth";
   const early = parseMarkdown(`${answer} te`, true);
