@@ -1,3 +1,6 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { programFolder } from "@zundra/system/program-folder";
 import { parse } from "yaml";
 import { expect, test } from "vitest";
 import { hooksOfSkill, withoutPowers, wordsOfSkill } from "./skill-front-matter.ts";
@@ -33,6 +36,17 @@ test.each([
   const [, front] = /^---\s*\n([^]*?)---\s*\n/.exec(withoutPowers(text)) ?? [];
   expect(front).toBeDefined();
   expect(front).not.toContain("hooks");
+});
+
+test("each skill that the program brings says what it is", () => {
+  const folder = join(programFolder, "resources/skills");
+  const files = readdirSync(folder, { recursive: true, encoding: "utf8" });
+  const skills = files.filter((name) => name.endsWith(".md"));
+  expect(skills.length).toBeGreaterThan(0);
+  const silent = skills.filter(
+    (name) => !wordsOfSkill(readFileSync(join(folder, name), "utf8")).description,
+  );
+  expect(silent).toEqual([]);
 });
 
 test("a skill tells its name, its description and its hooks", () => {

@@ -82,7 +82,11 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
   }
 
   #checkedBinary(): string {
-    if (this.#state.phase !== "ready" || !this.#selection) {
+    const { phase } = this.#state;
+    if (phase === "not-installed" || phase === "failed") {
+      throw new Error("The required workspace engine isn’t prepared yet.");
+    }
+    if (phase !== "ready" || !this.#selection) {
       throw new Error("The required workspace engine is still being prepared.");
     }
     const { executable, identity } = this.#selection;

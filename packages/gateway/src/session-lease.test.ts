@@ -183,6 +183,18 @@ test("linked settings are changed where they lie, and their link stays", async (
   expect([settings, config].map((path) => lstatSync(path).isSymbolicLink())).toEqual([true, true]);
 });
 
+test("a list of providers in one line is no mistake, and is named", async () => {
+  writeFileSync(config, 'model_providers = { other = { name = "Other" } }\n');
+  await expect(connect()).rejects.toThrow("“model_providers” in one line");
+});
+
+test("settings that begin with the mark of some editors are taken, and given back with it", async () => {
+  writeFileSync(settings, '\uFEFF{"theme": "dark"}\n');
+  const { lease } = await connect();
+  await lease.restore();
+  expect(readFileSync(settings, "utf8")).toBe('\uFEFF{"theme": "dark"}\n');
+});
+
 test.each([
   ["damaged", "{ nothing", 0o644, "Look for a mistake"],
   ["write-protected", "{}", 0o444, "write-protected"],

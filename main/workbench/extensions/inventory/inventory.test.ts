@@ -27,7 +27,7 @@ test("a server is asked once, and again only when it has changed or failed", asy
   await checks.ask([good, bad], { again: false });
   expect(asked).toEqual(["good", "bad"]);
   expect(checks.statusOf(good)).toMatchObject({ tools: { plan: true } });
-  expect(checks.statusOf(bad)).toEqual({ name: "bad", hasFailed: true });
+  expect(checks.statusOf(bad)).toEqual({ name: "bad", hasFailed: true, problem: "It ended." });
   await checks.ask([good, bad], { again: true });
   await checks.ask([{ ...good, state: "2" }], { again: false });
   expect(asked.slice(2)).toEqual(["bad", "good"]);

@@ -1,5 +1,5 @@
 import type { ToolServerStatus } from "@zundra/protocol/records/extensions";
-import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
+import { isRecord, recordsIn, textOf, textStart } from "@zundra/protocol/values";
 import { settlesWithin } from "@zundra/system/limits";
 
 /** How long a list waits for servers that nobody has asked yet. */
@@ -84,13 +84,22 @@ export class ServerChecks {
         if (this.#checks.get(name) === check) this.#checks.delete(name);
         return;
       }
-      check.status = { name, hasFailed: true };
+      check.status = { name, hasFailed: true, ...problemIn(error) };
     } finally {
       this.#asked -= 1;
       this.#waiting.shift()?.();
     }
     if (this.#watchers === 0) this.#onLateAnswer();
   }
+}
+
+const longestProblem = 300;
+
+/** Whoever has given a wrong command finds the mistake by it. */
+function problemIn(error: unknown): Pick<ToolServerStatus, "problem"> {
+  const words = error instanceof Error ? error.message : textOf(error);
+  const problem = textStart(words.replace(/\s+/g, " ").trim(), longestProblem);
+  return problem ? { problem } : {};
 }
 
 /** Pages need to know of tools only that they are there. */
@@ -104,6 +113,8 @@ function statusIn(answer: unknown, name: string): ToolServerStatus {
     name,
     tools: Object.fromEntries(tools.map((tool) => [tool, true])),
     authStatus: textOf(status.authStatus),
-    ...(status.toolsError && status.authStatus !== "notLoggedIn" ? { hasFailed: true } : {}),
+    ...(status.toolsError && status.authStatus !== "notLoggedIn"
+      ? { hasFailed: true, ...problemIn(status.toolsError) }
+      : {}),
   };
 }

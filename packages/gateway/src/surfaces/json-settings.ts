@@ -16,7 +16,8 @@ const environment = "env";
  * written. Fails for a damaged file.
  */
 export function withEnvironment(text: string, variables: Readonly<Record<string, string>>) {
-  const settings: unknown = text.trim() === "" ? {} : JSON.parse(text);
+  // Some editors begin a file with a mark that `trim` takes for a blank, too.
+  const settings: unknown = text.trim() === "" ? {} : JSON.parse(text.trim());
   if (!isRecord(settings)) throw new SyntaxError("These settings are no object.");
   const { [environment]: env = {} } = settings;
   if (!isRecord(env)) throw new SyntaxError("Their environment is no object.");

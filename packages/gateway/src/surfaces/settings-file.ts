@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { dirname, resolve, sep } from "node:path";
 import { readCheckedFile } from "@zundra/system/read-file";
 import { isEmpty, type OwnSettings, type SettingsChange } from "./own-settings.ts";
+import { ClosedTableError } from "./toml-settings.ts";
 
 /** A settings file of an outside app that can't be changed or given back, and why. */
 export class SettingsFileError extends Error {
@@ -55,7 +56,10 @@ export function changeOf(
     const before = rest !== found && isEmpty(rest!) ? null : rest;
     return { path, found, before, ...edit(before ?? "") };
   } catch (cause) {
-    const problem = "can’t be added to, so it was left as it is. Look for a mistake in it.";
+    const problem =
+      cause instanceof ClosedTableError
+        ? `has “${cause.message}” in one line, where nothing can be added, so it was left as it is. Give it a table of its own.`
+        : "can’t be added to, so it was left as it is. Look for a mistake in it.";
     throw new SettingsFileError(path, problem, cause);
   }
 }

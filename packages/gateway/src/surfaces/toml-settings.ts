@@ -4,6 +4,11 @@ type TomlValue = string | number | boolean;
 /** Keys by the table in which they stand; those of no table under "". */
 export type TomlTables = Readonly<Record<string, Readonly<Record<string, TomlValue>>>>;
 
+/** A file that is in order, but has a table in one line, where nothing can be added. */
+export class ClosedTableError extends Error {
+  override name = "ClosedTableError";
+}
+
 /**
  * Adds keys to a TOML file and leaves all else as it was written, comments too. Fails when the file is
  * damaged, or has one of the keys in a way that can't be added to.
@@ -19,7 +24,12 @@ export function withTomlKeys(text: string, tables: TomlTables): string {
     else lines.push(...(lines.length > 0 ? [""] : []), `[${table}]`, ...added);
   }
   const after = `${lines.join("\n")}\n`;
-  parse(after);
+  try {
+    parse(after);
+  } catch (cause) {
+    const [table = ""] = Object.keys(tables).filter(Boolean);
+    throw new ClosedTableError(table.split(".", 1)[0], { cause });
+  }
   return after;
 }
 

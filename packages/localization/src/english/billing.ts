@@ -90,7 +90,7 @@ export const billing: LanguageCatalog = {
     "Aggregated from your cloud workspace sessions, separate from provider billing.",
   "local.usage.outside": "Include use outside of Zundra",
   "local.usage.outsideNote":
-    "Adds what Codex and Claude Code did in their own apps and terminals on this computer.",
+    "Adds what Codex, Claude Code and Antigravity did in their own apps and terminals on this computer.",
   "local.usage.footnote":
     "Recorded locally on this computer from reported telemetry, separate from provider billing.",
 };

@@ -131,6 +131,8 @@ const toolServerStatusSchema = record({
   authStatus: z.optional(z.string()),
   /** It didn't start or answer. */
   hasFailed: z.optional(z.boolean()),
+  /** Why, in the agent's words. */
+  problem: z.optional(z.string()),
 });
 export type ToolServerStatus = z.infer<typeof toolServerStatusSchema>;
 

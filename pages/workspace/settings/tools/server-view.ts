@@ -82,7 +82,7 @@ const authTexts: Readonly<Record<string, string>> = {
 };
 
 function connectionText({ saved, status }: ServerView, t: Translate): string {
-  if (status?.hasFailed) return t("status.failed");
+  if (status?.hasFailed) return [t("status.failed"), status.problem].filter(Boolean).join(": ");
   if (saved?.oauthConnected) return t("tools.auth.oAuth");
   if (saved && saved.headerKeys.length > 0) return t("tools.auth.bearerToken");
   return t(authTexts[status?.authStatus ?? ""] ?? "tools.connectionUnknown");

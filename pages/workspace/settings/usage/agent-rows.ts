@@ -6,8 +6,14 @@ type Row = Pick<
   "agent" | "sessions" | "turns" | "totalTokens" | "unknownTokenEvents"
 >;
 
-/** One row for each agent that there is. What our engine did under its former name counts as its own. */
-export function usageByAgent({ byAgent }: Pick<UsageSummary, "byAgent">): Row[] {
+/**
+ * One row for each agent that there is. What our engine did under its former name counts as its own, unless the
+ * tool of that name is counted, too.
+ */
+export function usageByAgent(
+  { byAgent }: Pick<UsageSummary, "byAgent">,
+  isOutsideCounted: boolean,
+): Row[] {
   const rowOf = (agent: string): Row =>
     byAgent.find((row) => row.agent === agent) ?? {
       agent,
@@ -19,7 +25,9 @@ export function usageByAgent({ byAgent }: Pick<UsageSummary, "byAgent">): Row[] 
   const former = rowOf(legacyZundra.agent);
   const hasFormer = former.sessions > 0 || former.turns > 0 || former.totalTokens !== null;
   const zundra = rowOf("zundra");
-  return [hasFormer ? sumOf(zundra, former) : zundra, rowOf("codex"), rowOf("claude")];
+  const others = [rowOf("codex"), rowOf("claude")];
+  if (!hasFormer) return [zundra, ...others];
+  return isOutsideCounted ? [zundra, ...others, former] : [sumOf(zundra, former), ...others];
 }
 
 function sumOf(row: Row, other: Row): Row {

@@ -1,3 +1,4 @@
+import { legacyZundra } from "@zundra/protocol/engine-identity";
 import type { UsageSummary } from "@zundra/protocol/records/usage";
 import { Callout } from "../../kit/callout.tsx";
 import { AgentIcon } from "../../kit/icons/agent-icon.tsx";
@@ -17,6 +18,7 @@ const agentNames: Readonly<Record<string, string>> = {
   zundra: "Zundra",
   codex: "Codex",
   claude: "Claude",
+  [legacyZundra.agent]: "Antigravity",
 };
 
 /** How much the user has worked with the agents, a year at a time. */
@@ -118,6 +120,7 @@ function fullCount(count: number | null, isShort = true) {
 
 function AgentTable({ summary }: { summary: UsageSummary }) {
   const { t } = useTranslation();
+  const [{ nativeHistorySync }] = usePreferences();
   return (
     <table className="usage-table">
       <thead>
@@ -129,7 +132,7 @@ function AgentTable({ summary }: { summary: UsageSummary }) {
         </tr>
       </thead>
       <tbody>
-        {usageByAgent(summary).map((row) => (
+        {usageByAgent(summary, nativeHistorySync === true).map((row) => (
           <tr key={row.agent}>
             <th scope="row">
               <AgentIcon agent={row.agent} />
