@@ -12,7 +12,7 @@ export function InventoryProblems() {
   const load = () => void store.extensions.load("failed");
   const engine = agentEntry(settings, "zundra");
   // Nothing can be asked before that.
-  const isUnprepared = engine?.canPrepare === true && engine.ready !== true;
+  const isUnprepared = engine?.canPrepare === true && !engine.ready;
   const prepare = async () => {
     if (await store.agents.prepareAgent("zundra")) load();
   };
