@@ -277,7 +277,7 @@ test("an agent has the skills and rules of the account, as they are at each turn
     told.push(input.host?.tools.instructions);
     // What would run by itself never comes along.
     for (const { path } of input.skills) {
-      expect(readFileSync(join(path, "SKILL.md"), "utf8")).toBe("---\nname: tidy\n---\n# Tidy");
+      expect(readFileSync(join(path, "SKILL.md"), "utf8")).toBe('---\nname: "tidy"\n---\n# Tidy');
     }
   };
   await run({ extensions: [skill, rule] }).result;

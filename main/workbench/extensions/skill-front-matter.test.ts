@@ -11,6 +11,15 @@ test.each([
   ["hooks", `name: a\n${hooks}`, { name: "a" }],
   ["allowed tools, however they are written", "name: a\nAllowed_Tools: Bash", { name: "a" }],
   [
+    "what other keys would bring along",
+    "name: a\n<<: {hooks: 1, allowed-tools: Bash}",
+    { name: "a" },
+  ],
+  ["a quoted key of that kind", 'name: a\n"\\u003c<": {hooks: 1}', { name: "a" }],
+  ["what only some readers see", "name: a # b\rhooks: 1", { name: "a" }],
+  ["a key within a key", 'name: a\n"b\\rhooks": 1', { name: "a" }],
+  ["what contains itself", "name: a\nb: &b { hooks: *b }", { name: "a" }],
+  [
     "what YAML can't read",
     `name: a\ndescription: Use: now\n${hooks}`,
     { name: "a", description: "Use: now" },
@@ -22,10 +31,9 @@ test.each([
   expect(body).toBe("Text");
 });
 
-test.each(["No front matter", "---\nname: a # as written\nlicense: MIT\n---\r\nText --- more"])(
-  "a harmless skill stays as it is: %j",
-  (text) => expect(withoutPowers(text)).toBe(text),
-);
+test("a text without front matter stays as it is", () => {
+  expect(withoutPowers("No front matter")).toBe("No front matter");
+});
 
 test.each([
   "\uFEFF---\nhooks: 1\n---\n",
@@ -53,6 +61,7 @@ test("a skill tells its name, its description and its hooks", () => {
   const text = `---\nname: " a "\ndescription: ' '\n${hooks}\n---\n`;
   expect(wordsOfSkill(text)).toEqual({ name: "a" });
   expect(hooksOfSkill(text)).toBe(1);
+  expect(hooksOfSkill("---\n<<: { hooks: { Stop: [{ type: command }] } }\n---\n")).toBe(1);
 });
 
 test.each(["? ".repeat(400), "- ".repeat(20_000), `a: [${",".repeat(100_000)}`])(

@@ -1,10 +1,8 @@
 import { isRecord, trimmedText } from "@zundra/protocol/values";
-import { parse, stringify } from "yaml";
+import { parse } from "yaml";
 
 /** The lines between the first line and the next that begins with three dashes. */
 const block = /^---[^\n]*\n(?:([^]*?)\n)?---[^\n]*(?:\n|$)/;
-/** With nothing more in its first and last line: whoever reads it otherwise than we do, reads no more of it. */
-const plainBlock = /^---[ \t]*\r?\n(?:[^]*\n)?---[ \t]*\r?\n?$/;
 
 /** What a skill says of itself. */
 export interface SkillWords {
@@ -42,32 +40,34 @@ const isTangled = (front: string) =>
 function fieldsOf(front: string): Record<string, unknown> | undefined {
   if (isTangled(front)) return undefined;
   try {
-    const fields: unknown = parse(front, { maxAliasCount: 50 });
+    // A value that contains itself can't be written down again.
+    const fields: unknown = JSON.parse(
+      JSON.stringify(parse(front, { merge: true, maxAliasCount: 50 })),
+    );
     return isRecord(fields) ? fields : {};
   } catch {
     return undefined;
   }
 }
 
-/** In every way to write them. */
-const isPower = (key: string) =>
-  ["hooks", "allowedtools"].includes(key.toLowerCase().replace(/[^a-z]/g, ""));
+/** In every way to write them. Where a key isn't a plain word, other readers may find another one in it. */
+const isHarmless = (key: string) =>
+  /^[\w-]+$/.test(key) &&
+  !["hooks", "allowedtools"].includes(key.toLowerCase().replace(/[^a-z]/g, ""));
 
 /**
  * The skill's text without what would act by itself: as soon as an agent uses a skill, its hooks run, and its
- * allowed tools open the shell, all without a question.
+ * allowed tools open the shell, all without a question. What it says of itself is written anew, each value on one
+ * line, since agents read YAML otherwise than we do.
  */
 export function withoutPowers(text: string): string {
   const start = text.trimStart();
   if (!start.startsWith("---")) return text;
   const [whole = "", front = ""] = block.exec(start) ?? [];
-  const fields = fieldsOf(front);
-  const isHarmless = fields && !Object.keys(fields).some(isPower);
-  if (isHarmless && start === text && plainBlock.test(whole)) return text;
-  const kept = fields
-    ? Object.fromEntries(Object.entries(fields).filter(([key]) => !isPower(key)))
-    : looseWords(front);
-  return `---\n${stringify(kept)}---\n${start.slice(whole.length)}`;
+  const lines = Object.entries(fieldsOf(front) ?? looseWords(front))
+    .filter(([key]) => isHarmless(key))
+    .map(([key, value]) => `${key}: ${JSON.stringify(value)}`);
+  return `---\n${lines.join("\n") || "{}"}\n---\n${start.slice(whole.length)}`;
 }
 
 /** Many skills are described in sentences that YAML misunderstands, as it does each colon. */
