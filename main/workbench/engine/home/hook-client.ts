@@ -16,7 +16,9 @@ const longestReason = 2000;
 /** The engine itself waits for a second more. */
 const patienceMs = 5000;
 
-const [endpoint = "", token = "", event = ""] = process.argv.slice(2);
+const [endpoint = "", event = ""] = process.argv.slice(2);
+/** Put in where the copy is written: all users of a computer can read what a program is started with. */
+const token = "HOOK_TOKEN";
 /** For these the user may have to be asked, or much work has to end first. */
 const mayTakeLong = event === "PreToolUse" || event === "Stop";
 

@@ -93,7 +93,12 @@ test("nothing is allowed where nobody can decide", async () => {
   const command = commandOf("PreToolUse");
   expect(await run(command, input)).toEqual(refused);
   expect(await run(command, { ...input, conversationId: "../c" })).toEqual(refused);
-  expect(await run(command.replace(/[\da-f]{64}/, "0".repeat(64)), input)).toEqual(refused);
+  const [, script = ""] = /(\.zundra-hook-\S+\.cjs)/.exec(command) ?? [];
+  const text = readFileSync(join(home, script), "utf8");
+  const [token = ""] = /[\da-f]{64}/.exec(text) ?? [];
+  expect(token && command).not.toContain(token);
+  writeFileSync(join(home, script), text.replace(token, "0".repeat(64)));
+  expect(await run(command, input)).toEqual(refused);
 
   expect(await run(toNobody(command), input)).toEqual(refused);
   expect(await run(toNobody(commandOf("PreInvocation")), input)).toEqual({

@@ -51,6 +51,7 @@ interface Installed {
 export class ZundraAcpLifecycle {
   readonly #onEvent: OnHook;
   readonly #token = randomBytes(32).toString("hex");
+  readonly #script = client.replaceAll("HOOK_TOKEN", this.#token);
   #server: Server | undefined;
   #client: string | undefined;
   #installed: Installed | undefined;
@@ -63,7 +64,7 @@ export class ZundraAcpLifecycle {
   async start(home: string): Promise<void> {
     removeLeftovers(home);
     const path = join(home, `.zundra-hook-${randomBytes(8).toString("hex")}.cjs`);
-    await writeFile(path, client, { flag: "wx", mode: 0o600 });
+    await writeFile(path, this.#script, { flag: "wx", mode: 0o600 });
     this.#client = path;
     this.#server = createServer((request, response) => void this.#answer(request, response));
     const port = await listenOnLoopback(this.#server);
@@ -77,7 +78,7 @@ export class ZundraAcpLifecycle {
     this.#client = undefined;
     this.#installed = undefined;
     if (server) await closeServer(server);
-    if (path && isUnchanged(path)) rmSync(path, { force: true });
+    if (path && isUnchanged(path, this.#script)) rmSync(path, { force: true });
     // What can no longer be understood was written by somebody else, and stays.
     if (installed) await restore(installed).catch(() => undefined);
   }
@@ -89,7 +90,7 @@ export class ZundraAcpLifecycle {
     await changePrivateJson(
       path,
       (hooks) => {
-        before = isLeftover(hooks[ownKey], entry) ? undefined : hooks[ownKey];
+        before = isLeftover(hooks[ownKey]) ? undefined : hooks[ownKey];
         return { ...hooks, [ownKey]: entry };
       },
       problems,
@@ -99,7 +100,7 @@ export class ZundraAcpLifecycle {
   }
 
   #entry(port: number): object {
-    const words = [process.execPath, this.#client ?? "", `http://127.0.0.1:${port}/`, this.#token];
+    const words = [process.execPath, this.#client ?? "", `http://127.0.0.1:${port}/`];
     const command = words.map((word) => `'${word.replaceAll("'", String.raw`'\''`)}'`).join(" ");
     const hooks = hookNames.map((name) => {
       const isLong = name === "PreToolUse" || name === "Stop";
@@ -154,14 +155,13 @@ function removeLeftovers(home: string): void {
   }
 }
 
-const changing = /\.zundra-hook-[\da-f]{16}|127\.0\.0\.1:\d+|[\da-f]{64}/g;
-const formOf = (entry: unknown) => JSON.stringify(entry)?.replace(changing, "");
-const isLeftover = (entry: unknown, own: object) => formOf(entry) === formOf(own);
+const isLeftover = (entry: unknown) =>
+  /\.zundra-hook-[\da-f]{16}\.cjs/.test(JSON.stringify(entry) ?? "");
 
-function isUnchanged(path: string): boolean {
+function isUnchanged(path: string, script: string): boolean {
   try {
     const { bytes } = readCheckedFile(path, { maximumBytes: 1024 * 1024, singleLink: true });
-    return bytes.toString() === client;
+    return bytes.toString() === script;
   } catch {
     return false;
   }
