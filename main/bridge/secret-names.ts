@@ -1,23 +1,10 @@
-export type SecretKind = "env_file" | "private_key" | "credential_file";
+import { type SecretKind, secretKindOf } from "@zundra/protocol/secrets";
 
 const envTemplate = /^\.env\.(?:example|sample|template|defaults|schema|dist)$/i;
 
-const kinds: readonly (readonly [SecretKind, RegExp])[] = [
-  ["env_file", /^\.env(?:\..*)?$/is],
-  ["private_key", /\.(?:p8|p12|pfx|pem|key|keystore|jks)$|^id_(?:rsa|ed25519|ecdsa|dsa)(?:\.|$)/i],
-  ["credential_file", /^(?:\.(?:npmrc|pypirc|netrc|dockercfg)|auth\.json|kubeconfig)$/i],
-  [
-    "credential_file",
-    /(?:^|[-_.])(?:service[-_]?account|gcp[-_]?key|firebase[-_]?adminsdk).*\.json$/is,
-  ],
-  ["credential_file", /\.tfstate(?:\.|$)|\.tfvars$/i],
-];
-
-/** What secret the name of a file or folder speaks of. Templates of settings hold none. */
-export function classifySecretFile(name: string): SecretKind | undefined {
-  if (envTemplate.test(name)) return undefined;
-  return kinds.find(([, pattern]) => pattern.test(name))?.[0];
-}
+/** What secret the name of a file or folder in a project speaks of. Templates of settings hold none. */
+export const classifySecretFile = (name: string): SecretKind | undefined =>
+  envTemplate.test(name) ? undefined : secretKindOf(name);
 
 const readBytes = 64 * 1024;
 const mostNames = 256;

@@ -1,6 +1,7 @@
 import { isPortablePath } from "@zundra/protocol/paths";
+import type { SecretKind } from "@zundra/protocol/secrets";
 import { BridgeError } from "./context.ts";
-import { classifySecretFile, type SecretKind } from "./secret-names.ts";
+import { classifySecretFile } from "./secret-names.ts";
 
 const namesIn = (text: string): ReadonlySet<string> => new Set(text.split(" "));
 

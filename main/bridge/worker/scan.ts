@@ -3,8 +3,9 @@ import { lstatSync, readdirSync, readFileSync, readlinkSync, type Stats } from "
 import ignore, { type Ignore } from "ignore";
 import type { GitState, ManifestEntry } from "@zundra/protocol/manifest";
 import { isPortablePath, validRelativeLinkTarget } from "@zundra/protocol/paths";
+import type { SecretKind } from "@zundra/protocol/secrets";
 import { BridgeError, type MountGrant } from "../context.ts";
-import { classifySecretFile, extractEnvKeyNames, type SecretKind } from "../secret-names.ts";
+import { classifySecretFile, extractEnvKeyNames } from "../secret-names.ts";
 import { isExcludedName } from "../served-names.ts";
 import { isDataless, permissionBits, stampOf } from "./entry-status.ts";
 import { hashRegularFileStream, readRegular, smallFileBytes } from "./file-reads.ts";

@@ -35,6 +35,8 @@ test("a secret is never sent, neither in the request nor in what was said before
   const secrets = [
     `use ${key}`,
     `Authorization: Bearer ${"t".repeat(20)}`,
+    `publish with npm_${"a1".repeat(18)}`,
+    "log in with DB_PASS=beans-and-peas",
     `push with ghp_${"a1".repeat(18)}`,
     "back up postgres://ada:beans7@db.example/garden",
     "log in with password: beans7",

@@ -1,3 +1,5 @@
+import { withoutCredentials } from "@zundra/protocol/sharing/credentials";
+import { hiddenCredential } from "@zundra/protocol/sharing/plain-secrets";
 import { contentText } from "@zundra/protocol/turn-text";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord, textStart, trimmedText } from "@zundra/protocol/values";
@@ -25,30 +27,17 @@ const longestInstruction = 8000;
 const longestAnswer = 36_000;
 const longestPrompt = 16_000;
 
-const credentials = new RegExp(
-  [
-    // Keys of Google, of OpenAI and Anthropic, GitHub, GitLab, Slack and Amazon.
-    String.raw`AIza[\w-]{25,}|sk-(?:proj-)?[\w-]{16,}|gh[opsur]_\w{20,}|github_pat_\w{20,}`,
-    String.raw`glpat-[\w-]{16,}|xox[a-z]-[\w-]{10,}|\b(?:AKIA|ASIA)[A-Z\d]{16}\b`,
-    // The credential of an HTTP header, and that of an address.
-    String.raw`bearer\s+[\w.-]{16,}|(?<=:\/\/)[^\s/:@]{1,200}:[^\s/@]{1,200}(?=@)`,
-    String.raw`-----BEGIN [A-Z ]{0,40}PRIVATE KEY-----[^]*?(?:-----END|$)`,
-    // What its writer calls a secret.
-    String.raw`\b(?:password|passwd|passphrase|secret|token|api[_ -]?key)\s{0,9}[:=]\s{0,9}[^\s"']{4,}`,
-  ].join("|"),
-  "gi",
-);
-
-export const hiddenCredential = "[redacted]";
+/** Whatever its writer calls a secret, also a mere word. */
+const namedSecret =
+  /\b(?:password|passwd|passphrase|secret|token|api[_ -]?key)\s{0,9}[:=]\s{0,9}[^\s"']{4,}/gi;
 
 /** The text as a model may read it. */
-export const withoutCredentials = (text: string): string =>
-  text.replace(credentials, hiddenCredential);
+export const withoutSecrets = (text: string): string =>
+  withoutCredentials(text).replace(namedSecret, hiddenCredential);
 
 /** Whether the text may go to a model that writes a prompt from it. */
-export function canDraftSchedulePrompt(instruction: string): boolean {
-  return instruction.length <= longestInstruction && instruction.search(credentials) < 0;
-}
+export const canDraftSchedulePrompt = (instruction: string): boolean =>
+  instruction.length <= longestInstruction && withoutSecrets(instruction) === instruction;
 
 interface VisibleMessage {
   role: "user" | "assistant";
@@ -65,7 +54,7 @@ export function schedulePromptContext(turns: readonly TurnRecord[]): VisibleMess
   let room = quotedCharacters;
   const items = turns.slice(-quotedTurns).flatMap((turn) => turn.items.filter(isVisibleMessage));
   for (const item of items.toReversed()) {
-    const shown = withoutCredentials(visibleText(item));
+    const shown = withoutSecrets(visibleText(item));
     if (!shown) continue;
     const text = textStart(shown, Math.min(longestQuote, room));
     messages.unshift({ role: item.type === "userMessage" ? "user" : "assistant", text });

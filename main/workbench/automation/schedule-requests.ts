@@ -23,7 +23,7 @@ import { chatSelection, type StagedSelections } from "../chats/staged-selections
 import type { DraftedPrompt, ScheduleDrafts } from "./schedule-drafts.ts";
 import { titleText, triggerOf } from "./schedule-edits.ts";
 import type { ScheduleManager } from "./schedule-manager.ts";
-import { withoutCredentials } from "./schedule-prompts.ts";
+import { withoutSecrets } from "./schedule-prompts.ts";
 import { sentenceQuestion } from "./sentence-reader.ts";
 
 const parseProblem = errorMarker("schedule-parse");
@@ -247,7 +247,7 @@ export class ScheduleRequests {
   /** An empty chat that only a schedule keeps gets its name, which agents in other chats may read. */
   #nameChat(chat: ChatRecord, { title }: ScheduledTask): void {
     if (chat.turns.length > 0 || chat.title !== "New chat") return;
-    chat.title = withoutCredentials(title);
+    chat.title = withoutSecrets(title);
     this.#options.reports.change(chat, { immediate: true, touch: false });
   }
 

@@ -10,6 +10,7 @@ import {
 import { choice, number, object, text, texts } from "@zundra/gateway/tools/definition";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { ScheduledTask, StructuredScheduleInput } from "@zundra/protocol/records/schedules";
+import { hiddenCredential } from "@zundra/protocol/sharing/plain-secrets";
 import { trimmedText } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import { sha256 } from "@zundra/system/sha256";
@@ -17,11 +18,7 @@ import type { ChatStore } from "../chats/chat-store.ts";
 import type { ToolSchedules } from "../tools/service/service-options.ts";
 import { triggerOf } from "./schedule-edits.ts";
 import type { ScheduleManager } from "./schedule-manager.ts";
-import {
-  hiddenCredential,
-  requestForScheduleTool,
-  withoutCredentials,
-} from "./schedule-prompts.ts";
+import { requestForScheduleTool, withoutSecrets } from "./schedule-prompts.ts";
 import { bindingOf, type ScheduleRequests } from "./schedule-requests.ts";
 
 const scheduleTool = {
@@ -142,9 +139,9 @@ function forModel(task: ScheduledTask): ScheduledTask {
   const { title, prompt, userRequest } = task;
   return {
     ...task,
-    title: withoutCredentials(title),
-    prompt: withoutCredentials(prompt),
-    ...(userRequest !== undefined && { userRequest: withoutCredentials(userRequest) }),
+    title: withoutSecrets(title),
+    prompt: withoutSecrets(prompt),
+    ...(userRequest !== undefined && { userRequest: withoutSecrets(userRequest) }),
   };
 }
 

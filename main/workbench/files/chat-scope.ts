@@ -1,13 +1,13 @@
 import { existsSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { basename, join, parse, resolve } from "node:path";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { secretKindOf } from "@zundra/protocol/secrets";
 import { UserError } from "@zundra/protocol/user-error";
 import { isInside } from "../../files/inside.ts";
 import { mediaArtifactChatParts } from "../../files/runtime-paths.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import { cleanPath, matchPath, nameOf } from "./path-texts.ts";
 import { recordedChanges } from "./recorded-files.ts";
-import { isSecretName } from "./secret-names.ts";
 
 export interface ChatScopeOptions {
   root: string;
@@ -52,7 +52,7 @@ export class ChatScope {
   readonly tryFile = (chatId: string, path: string): string | undefined => {
     try {
       const real = this.file(chatId, path);
-      return !isSecretName(basename(real)) && statSync(real).isFile() ? real : undefined;
+      return !secretKindOf(basename(real)) && statSync(real).isFile() ? real : undefined;
     } catch {
       return undefined;
     }

@@ -1,12 +1,12 @@
 import { type Dirent, realpathSync, statSync } from "node:fs";
 import { join, relative, resolve, sep } from "node:path";
 import { parseLineQuery, rankPathMatch } from "@zundra/protocol/mentions";
+import { secretKindOf } from "@zundra/protocol/secrets";
 import { type Clock, steadyClock } from "@zundra/system/clock";
 import { listFolder } from "@zundra/system/list-folder";
 import { doInSteps, nextStep } from "@zundra/system/steps";
 import { isWithin } from "./chat-scope.ts";
 import { firstInOrder } from "./first-in-order.ts";
-import { isSecretName } from "./secret-names.ts";
 import { skippedFolders } from "./skipped-folders.ts";
 
 const patienceMs = 1200;
@@ -111,7 +111,7 @@ export class ContextSearch {
         if (!kind) continue;
         const label = prefix + child.name;
         const entry: Listed = { label: kind === "folder" ? `${label}/` : label };
-        if (isSecretName(child.name)) entry.secretName = child.name.toLowerCase();
+        if (secretKindOf(child.name)) entry.secretName = child.name.toLowerCase();
         entries.push(entry);
         if (child.isDirectory() && next.depth < depth) {
           waiting.push({ folder: join(next.folder, child.name), depth: next.depth + 1 });

@@ -8,12 +8,12 @@ import {
   replaceEach,
 } from "@zundra/protocol/html-elements";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import { secretKindOf } from "@zundra/protocol/secrets";
 import { isRecord } from "@zundra/protocol/values";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
 import { nextStep } from "@zundra/system/steps";
 import { type ChatScope, isWithin } from "./chat-scope.ts";
 import { recordedFile } from "./recorded-files.ts";
-import { isSecretName } from "./secret-names.ts";
 
 const largestAsset = 4 * 1024 * 1024;
 const deepestImport = 4;
@@ -226,7 +226,7 @@ function candidatesOf(reference: string, folder: string): string[] {
   const trimmed = reference.trim();
   if (/^(?:https?:|data:|blob:|javascript:|mailto:|tel:|file:|\/\/|#)/i.test(trimmed)) return [];
   const path = /^[^?#]*/.exec(trimmed)?.[0].trim() ?? "";
-  if (!path || systemFolder.test(path) || isSecretName(basename(path))) return [];
+  if (!path || systemFolder.test(path) || secretKindOf(basename(path))) return [];
   const names = [...new Set([path, decoded(path)])].flatMap((name) =>
     extname(name) ? [name] : [name, `${name}.js`, `${name}.mjs`],
   );

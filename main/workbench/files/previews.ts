@@ -5,6 +5,7 @@ import { isOfficeExtension } from "@zundra/gateway/office-preview";
 import type { OfficePreview } from "@zundra/gateway/office-preview/office-preview";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { FilePreview, FolderEntry } from "@zundra/protocol/records/files";
+import { secretKindOf } from "@zundra/protocol/secrets";
 import { UserError } from "@zundra/protocol/user-error";
 import { decodeText } from "@zundra/system/decode-text";
 import { listFolder } from "@zundra/system/list-folder";
@@ -20,7 +21,6 @@ import { extensionOf, imageTypeOf, mediaTypeOf } from "./media-types.ts";
 import { readOfficeInThread } from "./office-thread.ts";
 import { withoutPlace } from "./path-texts.ts";
 import { recordedFile } from "./recorded-files.ts";
-import { isSecretName } from "./secret-names.ts";
 
 const megabyte = 1024 * 1024;
 const limits = {
@@ -138,7 +138,7 @@ export class Previews {
     metadataOnly: boolean,
     allowed: (path: string) => string,
   ): Promise<LocalPreview> {
-    if (isSecretName(basename(path))) throw new UserError("error.outsideScope");
+    if (secretKindOf(basename(path))) throw new UserError("error.outsideScope");
     const status = await stat(path);
     const preview = await this.#preview(chat, path, status, metadataOnly, allowed);
     return { ...preview, modified: status.mtimeMs };
@@ -232,7 +232,7 @@ export class Previews {
   #entry(chat: ChatRecord, path: string, name: string): FolderEntry | undefined {
     try {
       const real = this.#options.scope.file(chat.id, path, true);
-      if (isSecretName(basename(real))) return undefined;
+      if (secretKindOf(basename(real))) return undefined;
       const status = statSync(real);
       if (status.isDirectory()) return { name, path, kind: "directory" };
       return { name, path, kind: status.isFile() ? "file" : "unavailable" };
@@ -266,7 +266,7 @@ export class Previews {
 }
 
 function* withoutSecrets(entries: readonly Dirent[]): Generator<Dirent> {
-  for (const entry of entries) if (!isSecretName(entry.name)) yield entry;
+  for (const entry of entries) if (!secretKindOf(entry.name)) yield entry;
 }
 
 function byKindAndName(a: Dirent, b: Dirent): number {
@@ -282,7 +282,7 @@ function holdsSomething(office: OfficePreview): boolean {
 /** The real path of a web page in the folder. */
 function pageInside(root: string, path: string): string {
   const real = realpathSync(path);
-  const isPage = /^\.html?$/i.test(extname(real)) && !isSecretName(basename(real));
+  const isPage = /^\.html?$/i.test(extname(real)) && !secretKindOf(basename(real));
   if (!isPage || !isWithin(root, real)) throw new UserError("error.outsideScope");
   return real;
 }

@@ -2,9 +2,9 @@ import { resolve } from "node:path";
 import { readDiffLines } from "@zundra/protocol/diff-lines";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem } from "@zundra/protocol/records/turn";
+import { secretKindOf } from "@zundra/protocol/secrets";
 import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
 import { cleanFilePath, matchPath, nameOf } from "./path-texts.ts";
-import { isSecretName } from "./secret-names.ts";
 
 export interface RecordedFile {
   path: string;
@@ -43,7 +43,7 @@ export function recordedFile(chat: ChatRecord, rawPath: string): RecordedFile | 
   if (!wanted || wanted.includes("\0")) return undefined;
   let byName: RecordedFile | undefined;
   for (const { path, change, item } of recordedChanges(chat)) {
-    const match = isSecretName(nameOf(path)) ? undefined : matchPath(path, wanted);
+    const match = secretKindOf(nameOf(path)) ? undefined : matchPath(path, wanted);
     if (!match || (match === "name" && byName)) continue;
     const content = wholeText(change, item);
     if (content === undefined) continue;

@@ -7,8 +7,8 @@ import {
   type VisitOrder,
 } from "./folder-visit.ts";
 import { searchFor, type LineSearch } from "./line-search.ts";
-import { isSecretName } from "./secret-names.ts";
 import { skippedFolders } from "./skipped-folders.ts";
+import { secretKindOf } from "@zundra/protocol/secrets";
 
 // The build makes one script of this module, to run in a thread, and a script can't import these.
 const {
@@ -71,7 +71,7 @@ function visitFolder(
 function list(folder: string, visit: Visit): string[] {
   const files: string[] = [];
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    if (skippedFolders.has(entry.name) || isSecretName(entry.name)) continue;
+    if (skippedFolders.has(entry.name) || secretKindOf(entry.name)) continue;
     if (entry.isDirectory()) visit.folders.push(entry.name);
     else if (entry.isFile()) files.push(entry.name);
   }

@@ -1,4 +1,5 @@
 import type { IncomingMessage, Server } from "node:http";
+import { secretKindOf } from "@zundra/protocol/secrets";
 import { listenOnLoopback } from "@zundra/system/loopback-server";
 
 /**
@@ -36,8 +37,8 @@ export async function listenPreviewServer(server: Server, port = 0): Promise<num
 const encodedTwice = /%[\da-f]{2}/i;
 // oxlint-disable-next-line no-control-regex -- these are what it is about
 const unusual = /[\\\u0000-\u001f\u007f]/;
-const secret =
-  /^(?:credentials|replay|account-session|secrets?)(?:\.|$)|\.(?:pem|key|crt|p12|pfx)$/i;
+/** What beside known secrets is never a part of a page. */
+const withheld = /^(?:credentials|replay|account-session|secrets?)(?:\.|$)|\.crt$/i;
 
 /**
  * The names on the way to what is asked for; nothing where it may not be had: secrets, hidden files, and whatever
@@ -63,7 +64,7 @@ export function previewPathSegments(
     name === "." ||
     name === ".." ||
     // What of a whole path lies in the project is for those to judge who know where that is.
-    (!isWholePath && (isHidden(name, place) || secret.test(name)));
+    (!isWholePath && (isHidden(name, place) || withheld.test(name) || secretKindOf(name)));
   return segments.some(isRefused) ? undefined : segments;
 }
 

@@ -1,5 +1,5 @@
 import { SECRET_PATTERN } from "../secrets.ts";
-import { withoutPlainSecrets } from "./plain-secrets.ts";
+import { hiddenCredential, withoutPlainSecrets } from "./plain-secrets.ts";
 
 /** How keys and tokens of well-known services begin, beside those that are looked for in all files. */
 const keyBeginnings = [
@@ -77,8 +77,6 @@ const namedValues = [
 const setting =
   /\b([A-Z\d_]{0,60}(?:PASS|PASSWORD|SECRET|TOKEN|KEY)=["']?)(?![$<{(%])[^\s"'<\\]{5,}[^\s"'<\\,;]/g;
 
-const covered = "[redacted]";
-
 /** Nobody sees them between two letters. */
 const unseen = /(?<=[\w+/=.-])\p{Default_Ignorable_Code_Point}+(?=[\w+/=.-])/gu;
 
@@ -86,8 +84,8 @@ const unseen = /(?<=[\w+/=.-])\p{Default_Ignorable_Code_Point}+(?=[\w+/=.-])/gu;
 export function withoutCredentials(text: string): string {
   const seen = text.replace(unseen, "");
   const shown = [...namedValues, setting].reduce(
-    (shown, named) => shown.replace(named, `$1${covered}`),
-    seen.replace(knownForms, covered),
+    (shown, named) => shown.replace(named, `$1${hiddenCredential}`),
+    seen.replace(knownForms, hiddenCredential),
   );
   const plain = withoutPlainSecrets(shown);
   return plain === seen ? text : plain;

@@ -54,10 +54,10 @@ const blockLine = new RegExp(
   "gim",
 );
 
-const covered = "[redacted]";
+export const hiddenCredential = "[redacted]";
 
 export const withoutPlainSecrets = (text: string): string =>
   [...wordPatterns, phrase, line]
-    .reduce((shown, pattern) => shown.replace(pattern, `$1${covered}`), text)
-    .replace(manyLines, `$1$2  ${covered}\n`)
-    .replace(block, (lines) => lines.replace(blockLine, `$1${covered}`));
+    .reduce((shown, pattern) => shown.replace(pattern, `$1${hiddenCredential}`), text)
+    .replace(manyLines, `$1$2  ${hiddenCredential}\n`)
+    .replace(block, (lines) => lines.replace(blockLine, `$1${hiddenCredential}`));
