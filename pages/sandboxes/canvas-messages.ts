@@ -21,8 +21,10 @@ export interface CanvasRenderRequest {
   zoom: number;
   /** What follows the "#" of an address. */
   fragment: string;
-  /** The preview stands in a conversation: as high as what it shows, and without the network. */
+  /** The preview stands in a conversation, as high as what it shows. */
   inline: boolean;
+  /** The user lets it reach others. */
+  hasNetwork: boolean;
 }
 
 /** What the sandbox tells the page that holds it. */

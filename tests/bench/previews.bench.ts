@@ -4,12 +4,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import sirv from "sirv";
+import { previewCookie } from "../../main/workbench/projects/previews/preview-door.ts";
 import { createStaticServer } from "../../main/workbench/projects/previews/static-server.ts";
 import { type Benchmark, inTurns, medianTime } from "./benchmark.ts";
 
 const page = (port: number) =>
   new Promise<void>((resolve, reject) => {
-    const answered = get({ host: "127.0.0.1", port, path: "/", agent: false }, (response) => {
+    const headers = { cookie: previewCookie("key", port) };
+    const answered = get({ host: "127.0.0.1", port, headers, agent: false }, (response) => {
       response.resume().on("end", resolve);
     });
     answered.on("error", reject);
@@ -29,7 +31,8 @@ export default [
     async measure() {
       const folder = realpathSync(mkdtempSync(join(tmpdir(), "previews-bench-")));
       writeFileSync(join(folder, "index.html"), "<p>Lanterns on the river</p>".repeat(1000));
-      const ours = () => firstPage(createStaticServer(folder));
+      const ours = () =>
+        firstPage(createStaticServer(folder, { framedBy: [], key: "key", isOffline: () => false }));
       const theirs = () => firstPage(createServer(sirv(folder, { dev: true })));
       try {
         return await inTurns(

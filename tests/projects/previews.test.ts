@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import type { PreviewState } from "@zundra/protocol/records/previews";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
+import { previewCookie, previewKey } from "../../main/workbench/projects/previews/preview-door.ts";
 import { ScriptedRuntime } from "../doubles/scripted-runtime.ts";
 import { testWorkbench, type TestWorkbench } from "../doubles/test-workbench.ts";
 import { addFiles, folderWith, install, vitePackage } from "./vite-project.ts";
@@ -52,7 +53,8 @@ function open(cwd = root) {
 
 function ask(url: string, headers: Record<string, string> = {}) {
   return new Promise<{ status: number; text: string }>((resolve, reject) => {
-    get(url, { agent: false, headers }, (response) => {
+    const known = { Cookie: previewCookie(previewKey, new URL(url).port), ...headers };
+    get(url, { agent: false, headers: known }, (response) => {
       let text = "";
       response.setEncoding("utf8").on("data", (part: string) => (text += part));
       response.on("end", () => resolve({ status: response.statusCode ?? 0, text }));
@@ -86,6 +88,7 @@ test("a project's own Vite serves its page to this computer alone, and tells of 
     [".env", {}],
     ["@fs/etc/hostname", {}],
     ["main.js", { Origin: "https://elsewhere.test" }],
+    ["main.js", { Cookie: "" }],
   ] as const) {
     expect({ path, ...(await ask(url + path, headers)) }).toMatchObject({ path, status: 403 });
   }
@@ -94,6 +97,7 @@ test("a project's own Vite serves its page to this computer alone, and tells of 
   const token = /wsToken = "([^"]+)"/.exec(client.text)?.[1] ?? "";
   const socket = new WebSocket(`${url.replace("http", "ws")}?token=${token}`, "vite-hmr", {
     origin: url.slice(0, -1),
+    headers: { cookie: previewCookie(previewKey, new URL(url).port) },
   });
   const heard: string[] = [];
   socket.on("message", (data: Buffer) => heard.push(data.toString()));

@@ -26,7 +26,7 @@ const settle = (id: string, status: "ready" | "error") =>
 const widths = { desktop: "100%", tablet: "768px", mobile: "390px" };
 
 /**
- * What stands in a conversation is shown unasked, so it may not carry anything away: from then on
+ * What is shown unasked may not carry anything away: until the user allows it, from then on
  * this page and all in it have no network, also where the browser doesn't know how to refuse it whole.
  */
 const withoutNetwork =
@@ -77,7 +77,7 @@ function show(request: CanvasRenderRequest): void {
   renderFailed = false;
   const isDrawing = request.kind === "svg";
   try {
-    if (request.inline) leaveNetwork();
+    if (!request.hasNetwork) leaveNetwork();
     showColours(request);
     htmlWrap.hidden = isDrawing;
     svgWrap.hidden = !isDrawing;

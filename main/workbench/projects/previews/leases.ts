@@ -3,8 +3,9 @@ import { settlesWithin, TimeoutError } from "@zundra/system/limits";
 import { closeServer } from "@zundra/system/loopback-server";
 import { launch, type ProcessEnd } from "@zundra/system/owned-process";
 import { programFolder } from "@zundra/system/program-folder";
+import { previewKey } from "./preview-door.ts";
 import { listenPreviewServer } from "./request-rules.ts";
-import { createStaticServer } from "./static-server.ts";
+import { createStaticServer, type StaticServerOptions } from "./static-server.ts";
 import type { PreviewTarget } from "./targets.ts";
 
 /** One running server. */
@@ -17,7 +18,12 @@ export interface PreviewLease {
   stop: () => Promise<void>;
 }
 
-export type StartPreview = (target: PreviewTarget, port: number) => PreviewLease;
+/** `isOffline`: whether the pages may reach nothing else, for now. */
+export type StartPreview = (
+  target: PreviewTarget,
+  port: number,
+  isOffline: () => boolean,
+) => PreviewLease;
 
 export interface LeaseOptions {
   /** The origins of pages that may show a preview in a frame. */
@@ -30,16 +36,18 @@ const host = "http://127.0.0.1";
 
 /** Gives each project the server that it needs. */
 export function startPreviewWith(options: LeaseOptions): StartPreview {
-  return (target, port) =>
-    target.mode === "vite" ? viteLease(target, port, options) : staticLease(target, port, options);
+  return (target, port, isOffline) =>
+    target.mode === "vite"
+      ? viteLease(target, port, options)
+      : staticLease(target, port, { ...options, isOffline });
 }
 
 function staticLease(
   target: PreviewTarget,
   port: number,
-  { framedBy }: LeaseOptions,
+  { framedBy, isOffline }: Omit<StaticServerOptions, "key">,
 ): PreviewLease {
-  const server = createStaticServer(target.directory, framedBy);
+  const server = createStaticServer(target.directory, { framedBy, isOffline, key: previewKey });
   const closed = new Promise<void>((resolve) => server.once("close", resolve));
   const page = basename(target.entry);
   const path = /^index\.html?$/i.test(page) ? "" : encodeURIComponent(page);
@@ -65,7 +73,11 @@ function viteLease(target: PreviewTarget, port: number, options: LeaseOptions): 
     [viteChild, scope, root, viteModule, String(port), ...framedBy],
     {
       cwd: root,
-      env: { NODE_ENV: "development", ...Object.fromEntries(inherited) },
+      env: {
+        NODE_ENV: "development",
+        ZUNDRA_PREVIEW_KEY: previewKey,
+        ...Object.fromEntries(inherited),
+      },
       messages: true,
       stopTimes,
     },

@@ -4,10 +4,12 @@ import { basename, isAbsolute } from "node:path";
 import type { PreviewState, PreviewView } from "@zundra/protocol/records/previews";
 import { withLimits } from "@zundra/system/limits";
 import type { PreviewLease, StartPreview } from "./leases.ts";
+import { onceOpeningAddress, openingAddress, previewCookie, previewKey } from "./preview-door.ts";
 import { isWithin, statusOf } from "./served-files.ts";
 import { candidates, type PreviewTarget, targetFor } from "./targets.ts";
 
-export type PreviewAction = "start" | "restart" | "stop";
+/** "show" starts it as well, but unasked: its pages then reach nothing else until the user starts it. */
+export type PreviewAction = "show" | "start" | "restart" | "stop";
 
 export interface ProjectPreviewsOptions {
   start: StartPreview;
@@ -22,6 +24,8 @@ interface Place {
   target?: PreviewTarget | undefined;
   lease?: PreviewLease | undefined;
   pending?: { done: Promise<void>; abort: AbortController } | undefined;
+  /** Its pages reach nothing else. */
+  isOffline?: boolean;
 }
 
 const longestPath = 4096;
@@ -77,7 +81,8 @@ export class ProjectPreviews {
         this.#publish(root, { status: "stopping" });
         place.pending.abort.abort();
       }
-    } else if (action !== "start" || !place.lease) this.#begin(scope, place, target, action);
+    } else if (!isStart(action) || !place.lease) this.#begin(scope, place, target, action);
+    if (action === "start") this.#allowNetwork(place);
     return this.#view(target, target);
   }
 
@@ -93,12 +98,15 @@ export class ProjectPreviews {
     throw new Error("This project is outside the selected folder.");
   }
 
-  /** Where its page is. */
+  /** Where its page is, for the user's own browser. */
   activeUrl(scope: string, requested: string): string {
     const place = this.#places.get(this.path(scope, requested));
     const { status, url } = place?.state ?? {};
-    if (status === "running" && url && place?.lease) return url;
-    throw new Error("Start this project preview first.");
+    if (status !== "running" || !url || !place?.lease) {
+      throw new Error("Start this project preview first.");
+    }
+    this.#allowNetwork(place);
+    return onceOpeningAddress(url, previewKey);
   }
 
   /** The ports of what runs in the folder; without one, of all that runs. */
@@ -149,7 +157,7 @@ export class ProjectPreviews {
   /** What a running server or operation is bound to; a restart looks at the folder anew. */
   #boundTarget(root: string, action: PreviewAction): PreviewTarget | undefined {
     const { target, pending, lease } = this.#places.get(root) ?? {};
-    return action === "stop" || pending || (action === "start" && lease) ? target : undefined;
+    return action === "stop" || pending || (isStart(action) && lease) ? target : undefined;
   }
 
   #begin(scope: string, place: Place, target: PreviewTarget, action: PreviewAction): void {
@@ -160,6 +168,7 @@ export class ProjectPreviews {
     const port = action === "restart" && url ? Number(new URL(url).port) : 0;
     const abort = new AbortController();
     place.target = target;
+    if (action === "show") place.isOffline = target.mode !== "vite";
     this.#publish(root, { status: action === "stop" ? "stopping" : "starting" });
     const done = this.#run(place, { scope, action, port, signal: abort.signal }).finally(() => {
       place.pending = undefined;
@@ -187,10 +196,10 @@ export class ProjectPreviews {
       if (!target || !canStart(target)) throw new Error("The project entry changed.");
       signal.throwIfAborted();
       place.target = target;
-      const lease = this.#options.start(target, port);
+      const lease = this.#options.start(target, port, () => place.isOffline ?? false);
       place.lease = lease;
       const url = await withLimits({ signal }, (limit) => pageOf(lease, limit));
-      this.#publish(root, { status: "running", url });
+      this.#publishPage(place, url);
       void lease.closed.then(() => this.#ended(place, lease));
     } catch {
       const hasEnded = await this.#endLease(place).then(
@@ -232,6 +241,17 @@ export class ProjectPreviews {
     return place;
   }
 
+  #publishPage({ state: { root }, isOffline }: Place, url: string): void {
+    const entry = openingAddress(url, previewKey);
+    this.#publish(root, { status: "running", url, entry, ...(isOffline && { offline: true }) });
+  }
+
+  #allowNetwork(place: Place): void {
+    place.isOffline = false;
+    const { url, offline } = place.state;
+    if (url && offline) this.#publishPage(place, url);
+  }
+
   #publish(root: string, change: Omit<PreviewState, "root" | "revision">): void {
     this.#revision += 1;
     const state = { root, revision: this.#revision, ...change };
@@ -257,6 +277,8 @@ export class ProjectPreviews {
 const pendingOf = (places: readonly [string, Place][]) =>
   Promise.all(places.flatMap(([, { pending }]) => pending?.done ?? []));
 
+const isStart = (action: PreviewAction) => action === "start" || action === "show";
+
 const canStart = ({ mode, viteModule }: PreviewTarget) => mode !== "vite" || Boolean(viteModule);
 
 const stopFailure = () => new Error("A project preview could not stop.");
@@ -275,7 +297,9 @@ function verifyEntry(address: string, outer: AbortSignal): Promise<void> {
     { signal: outer, timeoutMs: pageLimit },
     (signal) =>
       new Promise((resolve, reject) => {
-        const request = get(address, { agent: false, signal, headers: { Accept: "text/html" } });
+        const cookie = previewCookie(previewKey, new URL(address).port);
+        const headers = { accept: "text/html", cookie };
+        const request = get(address, { agent: false, signal, headers });
         request.on("error", reject).on("response", (response) => {
           response.resume().on("error", reject);
           const type = response.headers["content-type"] ?? "";

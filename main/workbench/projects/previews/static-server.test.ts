@@ -3,12 +3,15 @@ import { createServer, request as ask, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { onceOpeningAddress, openingAddress, previewCookie } from "./preview-door.ts";
 import { listenPreviewServer, previewPathSegments, rangeFor } from "./request-rules.ts";
 import { createStaticServer } from "./static-server.ts";
 
 const pages = "https://pages.test";
 const folder = realpathSync(mkdtempSync(join(tmpdir(), "zundra-static-")));
+const key = "key";
+let isOffline = false;
 let server: Server;
 let port: number;
 
@@ -30,7 +33,7 @@ beforeAll(async () => {
     writeFileSync(join(folder, path), text);
   }
   symlinkSync("app.js", join(folder, "link.js"));
-  server = createStaticServer(folder, [pages]);
+  server = createStaticServer(folder, { framedBy: [pages], key, isOffline: () => isOffline });
   port = await listenPreviewServer(server);
 });
 
@@ -47,7 +50,8 @@ interface Answer {
 
 const send = (path: string, headers: Record<string, string> = {}, method = "GET") =>
   new Promise<Answer>((resolve, reject) => {
-    const asked = ask({ host: "127.0.0.1", port, path, headers, method, agent: false });
+    const known = { Cookie: previewCookie(key, port), ...headers };
+    const asked = ask({ host: "127.0.0.1", port, path, headers: known, method, agent: false });
     asked.on("error", reject).on("response", (response) => {
       let body = "";
       response.setEncoding("utf8").on("data", (text: string) => (body += text));
@@ -94,6 +98,34 @@ test.each([
   ["the user's browser", { "Sec-Fetch-Site": "none" }, 200],
 ])("%s gets its answer", async (_name, headers, status) => {
   expect((await send("/", headers)).status).toBe(status);
+});
+
+const stranger = { Cookie: "" };
+
+test("nobody else on the computer reads a project: an address that the program opens brings a cookie", async () => {
+  expect((await send("/app.js", stranger)).status).toBe(403);
+  expect((await send("/app.js", { Cookie: previewCookie("other", port) })).status).toBe(403);
+  for (const path of [openingAddress("/a%20b/", key), onceOpeningAddress("/a%20b/", key)]) {
+    const { status, headers } = await send(path, stranger);
+    expect({ status, to: headers.location }).toEqual({ status: 303, to: "/a%20b/" });
+    const [cookie = ""] = String(headers["set-cookie"]).split(";");
+    expect((await send("/app.js", { Cookie: `a=b; ${cookie}` })).status).toBe(200);
+  }
+  expect((await send(openingAddress("/", "other"), stranger)).status).toBe(403);
+});
+
+test("what another program is started with opens a project once", async () => {
+  const path = onceOpeningAddress("/", key);
+  expect((await send(path, stranger)).status).toBe(303);
+  expect((await send(path, stranger)).status).toBe(403);
+  expect((await send(path)).status).toBe(303);
+});
+
+test("a page that opened unasked may reach known libraries and nobody else", async () => {
+  isOffline = true;
+  onTestFinished(() => void (isOffline = false));
+  const { headers } = await send("/");
+  expect(headers["connection-allowlist"]).toContain('(response-origin "https://cdn.jsdelivr.net/');
 });
 
 test("parts of a file, its head alone, and other methods", async () => {

@@ -2,15 +2,33 @@ import { closeSync, constants, createReadStream, fstatSync, openSync, readFileSy
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { join } from "node:path";
 import { pipeline } from "node:stream";
+import { closedNetworkHeaders } from "@zundra/protocol/library-addresses";
 import { quickBytes } from "@zundra/system/steps";
+import { PreviewDoor } from "./preview-door.ts";
 import { previewPathSegments, previewRequestAllowed, rangeFor } from "./request-rules.ts";
 import { contentTypeOf, indexFile, realPathWithin, statusOf } from "./served-files.ts";
 
-/** Serves the files of one folder, given by its real path, to this computer alone. */
-export function createStaticServer(directory: string, framedBy?: readonly string[]): Server {
+export interface StaticServerOptions {
+  /** The origins of pages that may show it in a frame. */
+  framedBy: readonly string[];
+  /** Opens it to browsers. */
+  key: string;
+  /** Its pages reach nothing else. */
+  isOffline: () => boolean;
+}
+
+/** Serves the files of one folder, given by its real path, to this computer's user alone. */
+export function createStaticServer(
+  directory: string,
+  { framedBy, key, isOffline }: StaticServerOptions,
+): Server {
+  const door = new PreviewDoor(key);
   const server = createServer((request, response) => {
-    if (previewRequestAllowed(request, server, framedBy)) serve(directory, request, response);
-    else refuse(response, 403);
+    if (!previewRequestAllowed(request, server, framedBy)) refuse(response, 403);
+    else if (door.admits(request, response)) {
+      if (isOffline()) response.setHeaders(new Map(Object.entries(closedNetworkHeaders)));
+      serve(directory, request, response);
+    }
   });
   return server;
 }

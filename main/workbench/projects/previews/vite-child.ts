@@ -12,6 +12,7 @@ import {
   previewPathSegments,
   previewRequestAllowed,
 } from "./request-rules.ts";
+import { PreviewDoor } from "./preview-door.ts";
 import { isWithin, realPathOf } from "./served-files.ts";
 
 /** What is used of Vite. All its versions since the second have it. */
@@ -30,6 +31,8 @@ interface Vite {
 const [scope = "", root = "", viteModule = "", port = "0", ...framedBy] = process.argv.slice(2);
 const installed = `${sep}node_modules`;
 const ofVite = viteModule.slice(0, viteModule.indexOf(`${installed}${sep}`)) + installed;
+const door = new PreviewDoor(process.env.ZUNDRA_PREVIEW_KEY ?? "");
+delete process.env.ZUNDRA_PREVIEW_KEY;
 /** What may be served beside the project's own folder. */
 const installations = [ofVite, ...installationsFor(root, scope)];
 const linked = linkedPackages(root, scope);
@@ -37,6 +40,7 @@ const linked = linkedPackages(root, scope);
 let vite: ViteServer | undefined;
 
 const server = createServer((request, response) => {
+  if (isOurs(request) && !door.admits(request, response)) return;
   const isAllowed = mayPass(request);
   if (isAllowed && vite) vite.middlewares(request, response);
   else response.writeHead(isAllowed ? 503 : 403).end();
@@ -44,7 +48,7 @@ const server = createServer((request, response) => {
 });
 // Before Vite hears of it, which takes the others.
 server.on("upgrade", (request, socket) => {
-  if (!mayPass(request)) socket.destroy();
+  if (!mayPass(request) || !door.knows(request)) socket.destroy();
 });
 
 const isOurs = (request: IncomingMessage) => previewRequestAllowed(request, server, framedBy);

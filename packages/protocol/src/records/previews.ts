@@ -9,6 +9,10 @@ const previewStateFields = {
   revision: z.number(),
   /** While running. */
   url: z.optional(z.string()),
+  /** The same, as it opens to a browser of the program. */
+  entry: z.optional(z.string()),
+  /** The page reaches nothing but its own server and known libraries. */
+  offline: z.optional(z.boolean()),
   /** After a failure: what failed. "exit": the server ended by itself. */
   error: z.optional(z.enum(["start", "stop", "exit"])),
 };

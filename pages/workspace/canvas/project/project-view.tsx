@@ -6,6 +6,7 @@ import { projectPreviewItem } from "../../facts/artifacts/canvas-items.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { NetworkNote } from "../network-note.tsx";
 import { CanvasWebView } from "../web/web-view.tsx";
 import { ProjectPreviewBar, useProjectPreview } from "./project-bar.tsx";
 import { errorTexts, hintTexts, statusTexts } from "./project-texts.ts";
@@ -28,14 +29,17 @@ export function ProjectPreviewView({ item, group }: ProjectViewProps) {
   if (!preview) {
     return <output className="canvas-empty-state">{t("artifact.project.unavailable")}</output>;
   }
-  const { root, status, url } = preview;
+  const { root, status, url, entry = url, offline } = preview;
   return (
     <>
       <ProjectPreviewBar root={root} group={group} item={item} />
-      {status === "running" && url !== undefined ? (
+      {offline && (
+        <NetworkNote allow={() => void store.previews.controlProjectPreview(root, "start")} />
+      )}
+      {status === "running" && entry !== undefined ? (
         <CanvasWebView
-          key={url}
-          item={{ ...item, kind: "web", url }}
+          key={`${url} ${offline ?? false}`}
+          item={{ ...item, kind: "web", url: entry }}
           hasBar={false}
           onOpenExternally={() => void store.previews.openProjectPreviewLocation(root, "browser")}
         />

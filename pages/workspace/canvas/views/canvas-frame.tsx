@@ -10,6 +10,7 @@ import { isSlideDeckHtml } from "../../facts/artifacts/slide-decks.ts";
 import { lateView } from "../../kit/late-view.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
+import { NetworkNote } from "../network-note.tsx";
 import "./canvas-frame.css";
 
 export interface CanvasFrameProps extends Pick<
@@ -46,14 +47,33 @@ const SharedStage = lateView(async () => (await import("./shared-stage.tsx")).Sh
 /** An agent's page or drawing, where it can reach nothing of the program. */
 export function CanvasFrame(props: CanvasFrameProps) {
   const { store } = useWorkspace();
+  const { source, reloadKey, autoHeight = false } = props;
+  /** The page that the user lets reach the network. What an agent makes of it later must ask again. */
+  const [allowed, setAllowed] = useState<string>();
   if (store.api?.shareRuntime) return <SharedStage {...props} />;
-  return <Stage key={`${props.reloadKey} ${props.autoHeight ?? false}`} {...props} />;
+  const hasNetwork = !autoHeight && allowed === source;
+  return (
+    <Stage
+      key={`${reloadKey} ${autoHeight} ${hasNetwork}`}
+      {...props}
+      hasNetwork={hasNetwork}
+      allowNetwork={() => setAllowed(source)}
+    />
+  );
 }
+
+interface StageProps extends CanvasFrameProps {
+  hasNetwork: boolean;
+  allowNetwork: () => void;
+}
+
+/** The names of drawings' and pages' own languages look like addresses. */
+const outsideAddress = /\b(?:https?|wss?):\/\/(?!www\.w3\.org\/)/i;
 
 const heights = { first: 320, least: 120, most: 2400 };
 
-function Stage(props: CanvasFrameProps) {
-  const { source, viewport, autoHeight = false } = props;
+function Stage(props: StageProps) {
+  const { kind, source, viewport, autoHeight = false, hasNetwork, allowNetwork } = props;
   const { t } = useTranslation();
   const place = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLIFrameElement>(null);
@@ -97,11 +117,14 @@ function Stage(props: CanvasFrameProps) {
       data-canvas-state={state}
       style={autoHeight ? { height } : undefined}
     >
+      {kind === "html" && !autoHeight && !hasNetwork && outsideAddress.test(source) && (
+        <NetworkNote allow={allowNetwork} />
+      )}
       {isNear && (
         <iframe
           ref={frame}
-          // What a conversation shows unasked gets no network from the shell.
-          src={autoHeight ? "assets/canvas.html?offline" : "assets/canvas.html"}
+          // What is shown unasked could send away what it holds.
+          src={hasNetwork ? "assets/canvas.html" : "assets/canvas.html?offline"}
           title={t("canvas.preview")}
           sandbox={sandbox}
           allow={autoHeight ? undefined : "fullscreen"}
@@ -123,9 +146,11 @@ const renderDelay = 60;
 /** Has the frame show what it should, again whenever that changes. */
 function useRendering(
   frame: RefObject<HTMLIFrameElement | null> | undefined,
-  { kind, source, viewport, zoom, fragment = "", autoHeight: inline = false }: CanvasFrameProps,
+  props: StageProps,
   hear: (news: CanvasNews) => void,
 ): void {
+  const { kind, source, viewport, zoom, fragment = "", autoHeight: inline = false } = props;
+  const { hasNetwork } = props;
   const { ground, text, soft, isDark } = useDiagramColours();
   const newest = useRef(hear);
   useEffect(() => {
@@ -145,6 +170,7 @@ function useRendering(
       zoom,
       fragment,
       inline,
+      hasNetwork,
     };
     const onMessage = (event: MessageEvent) => {
       const news = event.source === page ? readCanvasNews(event.data) : undefined;
@@ -156,5 +182,18 @@ function useRendering(
       clearTimeout(timer);
       removeEventListener("message", onMessage);
     };
-  }, [frame, kind, source, viewport, zoom, fragment, inline, ground, text, soft, isDark]);
+  }, [
+    frame,
+    kind,
+    source,
+    viewport,
+    zoom,
+    fragment,
+    inline,
+    hasNetwork,
+    ground,
+    text,
+    soft,
+    isDark,
+  ]);
 }

@@ -153,7 +153,7 @@ export function isLoopbackWebAddress(address: string): boolean {
   return isLocal && !url.pathname.startsWith("/__zundra_read_url__");
 }
 
-export const webItem = (
+const webItem = (
   url: string,
   { chatId, turnId }: Pick<ArtifactPlace, "chatId" | "turnId">,
 ): CanvasItem => ({

@@ -1,7 +1,7 @@
 import { parseAddress } from "@zundra/protocol/addresses";
 import type { PreviewView } from "@zundra/protocol/records/previews";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { type ArtifactFind, artifactFinds, webItem } from "../../facts/artifacts/artifact-finds.ts";
+import { type ArtifactFind, artifactFinds } from "../../facts/artifacts/artifact-finds.ts";
 import { pathOfItem } from "../../facts/artifacts/artifact-paths.ts";
 import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { projectPreviewItem } from "../../facts/artifacts/canvas-items.ts";
@@ -39,14 +39,13 @@ export interface TurnWork {
   linked: readonly CanvasItem[];
   /** Folders that its answer leads to. */
   folders: readonly string[];
-  /** Pages that this computer serves and that its answer names. */
-  served: readonly CanvasItem[];
+  /** Ports of this computer that its answer names. */
+  ports: readonly string[];
   /** Every path that it changed; what it deleted, too. */
   touched: readonly string[];
 }
 
-/** `hasBrowser`: pages of the web can be shown beside the chat. */
-export function workOfTurn(chat: OpenChat, turn: TurnRecord, hasBrowser: boolean): TurnWork {
+export function workOfTurn(chat: OpenChat, turn: TurnRecord): TurnWork {
   const { id: chatId, cwd, scope } = chat;
   const place = { chatId, turnId: turn.id, cwd, scope };
   const versions = changedFilesOfChat(chat);
@@ -63,9 +62,7 @@ export function workOfTurn(chat: OpenChat, turn: TurnRecord, hasBrowser: boolean
     changed: filesOf(turn.items.filter(({ type }) => type === "fileChange")),
     linked: filesOf(answer ? [answer] : []),
     folders: linkedFolders(answer?.text ?? "").map((path) => resolveChatPath(path, cwd)),
-    served: (hasBrowser ? servedAddresses(answer?.text ?? "") : []).map((url) =>
-      webItem(url, place),
-    ),
+    ports: namedPorts(answer?.text ?? ""),
     touched: [...changedFilesOfChat({ ...chat, turns: [turn] }).keys()],
   };
 }
@@ -80,13 +77,11 @@ function linkedFolders(text: string): string[] {
 }
 
 /** Agents often write them as code, and so as no link. */
-const servedAddress = /\bhttps?:\/\/(?:localhost|127\.0\.0\.1):\d+(?:\/[^\s<>"'`()[\]{}*]*)?/gi;
+const servedAddress = /\bhttps?:\/\/(?:localhost|127\.0\.0\.1):(\d+)/gi;
 
-function servedAddresses(text: string): string[] {
-  const found = text.match(servedAddress) ?? [];
-  const addresses = found.flatMap((each) => parseAddress(each.replace(/[.,;:!?]+$/, "")) ?? []);
-  return [...new Set(addresses.map(({ href }) => href))];
-}
+const namedPorts = (text: string): string[] => [
+  ...new Set([...text.matchAll(servedAddress)].flatMap(([, port]) => port ?? [])),
+];
 
 const webAsset = new RegExp(
   String.raw`\.(?:x?html?|css|scss|less|[cm]?js|tsx?|jsx|json|glsl|wgsl|vert|frag|wasm|pck|glb|gltf|svg|png|` +
@@ -119,7 +114,12 @@ export function resultOfTurn(
     return project && resultInProject(project, { projects, shown, chatId: chat.id, work });
   }
 
-  const { changed, linked, served, folders, turnId } = work;
+  const { changed, linked, ports, folders, turnId } = work;
+  const named = ports.map((port) =>
+    projectPreviews.find(({ url }) => parseAddress(url)?.port === port),
+  );
+  // An address can do anything to what listens there, so the user alone follows it.
+  if (named.includes(undefined)) return undefined;
   const projectItem = (project: PreviewView): CanvasItem =>
     projectPreviewItem(project, chat.id, turnId);
   const candidateOf = (item: CanvasItem): CanvasItem[] => {
@@ -127,13 +127,11 @@ export function resultOfTurn(
     if (project) return [projectItem(project)];
     return isPreviewed(item, chat.scope) ? [item] : [];
   };
-  const linkedProjects = folders.flatMap(
-    (path) => previewProjectByRoot(projectPreviews, path) ?? [],
-  );
-  const led = [
-    ...distinct([...linkedProjects.map(projectItem), ...linked.flatMap(candidateOf)]),
-    ...served,
-  ];
+  const linkedProjects = [
+    ...named,
+    ...folders.map((path) => previewProjectByRoot(projectPreviews, path)),
+  ].filter((project) => project !== undefined);
+  const led = distinct([...linkedProjects.map(projectItem), ...linked.flatMap(candidateOf)]);
   const candidates = led.length > 0 ? led : distinct(changed.flatMap(candidateOf));
   const [found] = candidates;
   if (candidates.length > 1) return undefined;

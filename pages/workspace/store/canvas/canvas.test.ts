@@ -275,8 +275,11 @@ test("the only thing that a turn made opens by itself, until the user has closed
   expect(shown()).toBeUndefined();
 });
 
-test("the only page that an answer says is served here opens by itself", async () => {
-  const { program, store, id, shown } = await openWithChat();
+test("what an answer says is served here opens by itself only where it is a preview of the chat's", async () => {
+  const { main, program, store, id, shown } = await openWithChat();
+  const site = { root: "/w/site", title: "site", entryPaths: ["/w/site/index.html"], revision: 1 };
+  const running = { ...site, mode: "static", available: true, status: "running" } as const;
+  main.answer({ "project-preview:list": () => [{ ...running, url: "http://127.0.0.1:4000/" }] });
   const answer = async (text: string) => {
     program.chats.send(id, { text: "Start it" });
     program.chats.item(id, changeOf("/w/a.html", `+${text}`));
@@ -285,10 +288,10 @@ test("the only page that an answer says is served here opens by itself", async (
     await settled();
     await settled();
   };
-  await answer("Tides: http://localhost:3000. Moon: http://localhost:4000.");
+  await answer("It runs at `http://localhost:3000/delete?all`: open http://localhost:3000/!");
   expect(shown()).toBeUndefined();
-  await answer("It runs at `http://localhost:3000/tides`: open http://localhost:3000/tides!");
-  expect(shown()).toMatchObject({ kind: "web", url: "http://localhost:3000/tides" });
+  await answer("It runs at `http://127.0.0.1:4000/`.");
+  expect(shown()).toMatchObject({ kind: "project", projectRoot: "/w/site" });
   expect(store.getSnapshot().canvasViewMode).toBe("preview");
 });
 

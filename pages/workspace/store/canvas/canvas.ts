@@ -254,7 +254,7 @@ export class Canvas {
       return state.getSnapshot().windowActive !== false && !manual && !dismissed;
     };
     if (!isWanted() || !chat || !api?.chats?.readFile) return;
-    const work = workOfTurn(chat, turn, api.browser?.open !== undefined);
+    const work = workOfTurn(chat, turn);
     const paths = projectPathsOf(work);
     if (paths.length > 0) await findProjects(paths);
     const now = state.getSnapshot();

@@ -66,13 +66,13 @@ test("what is looked at starts by itself, but never a program, nor what the user
   store.canvas.openCanvas(projectPreviewItem(site));
   store.canvas.openCanvas(projectPreviewItem(site));
   await settled();
-  expect(actions).toEqual(["start /w/site"]);
+  expect(actions).toEqual(["show /w/site"]);
   await store.previews.controlProjectPreview("/w/site", "stop");
 
   const later = await openChat(await reopen());
   later.canvas.openCanvas(projectPreviewItem(site));
   await settled();
-  expect(actions).toEqual(["start /w/site", "stop /w/site"]);
+  expect(actions).toEqual(["show /w/site", "stop /w/site"]);
 });
 
 test("the newest news of a project count, whichever way they come", async () => {

@@ -113,7 +113,11 @@ export class Previews {
     if (!folder) return;
     const isHere = this.#noteFolder(folder.key);
     try {
-      const preview = await api?.projectPreviews?.action?.(folder.scope, root, action);
+      const preview = await api?.projectPreviews?.action?.(
+        folder.scope,
+        root,
+        automatic ? "show" : action,
+      );
       if (preview && isHere()) this.previewChanged(preview);
     } catch (cause) {
       if (!isHere()) return;
@@ -185,10 +189,17 @@ export class Previews {
 }
 
 function withState(
-  { url: _url, error: _error, ...preview }: PreviewView,
-  { status, revision, url, error }: PreviewState,
+  { title, entryPaths, mode, available, installedOutside }: PreviewView,
+  state: PreviewState,
 ): PreviewView {
-  return { ...preview, status, revision, ...(url && { url }), ...(error && { error }) };
+  return {
+    ...state,
+    title,
+    entryPaths,
+    mode,
+    available,
+    ...(installedOutside && { installedOutside }),
+  };
 }
 
 /** The newest first: they tell best where projects lie. */

@@ -58,7 +58,7 @@ export const projectPreviews = {
   /** Answers at once; how it ends arrives as chat events. */
   action: call(
     "project-preview:action",
-    [scope, root, { action: z.enum(["start", "restart", "stop"]) }],
+    [scope, root, { action: z.enum(["show", "start", "restart", "stop"]) }],
     previewViewSchema,
   ),
   openBrowser: call("project-preview:browser", [scope, root], nothing),
