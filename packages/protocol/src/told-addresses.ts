@@ -1,25 +1,79 @@
+import { isPublicReadUrl } from "./addresses.ts";
 import type { ChatRecord } from "./records/chat.ts";
 import type { TurnItem } from "./records/turn.ts";
+import {
+  bareToolName,
+  isBrowserToolName,
+  ownToolServers,
+  zundraSearchTools,
+} from "./tool-names.ts";
+import { structuredContentOf } from "./tool-results.ts";
 import { isRecord } from "./values.ts";
 
 /**
- * An address can carry data away, so a page that an agent read could have it load one. A picture
- * from the web loads by itself only if nobody but the user or a tool has made up its address.
+ * An address can carry data away, so a misled agent could have a picture load, or a page read, from one that it has
+ * made up. Only the user's words, searches and pages tell addresses; what a command prints, the agent has chosen.
  */
 
-function holds(value: unknown, address: string): boolean {
-  if (typeof value === "string") return value.includes(address);
-  if (Array.isArray(value)) return value.some((each) => holds(each, address));
-  return isRecord(value) && Object.values(value).some((each) => holds(each, address));
+const searchTools: ReadonlySet<string> = new Set([
+  ...zundraSearchTools,
+  "WebSearch",
+  "search_images",
+  "search_video",
+  "search_audio",
+  "search_places",
+]);
+const pageTools: ReadonlySet<string> = new Set(["read_url", "read_url_content"]);
+
+type Test = (text: string) => boolean;
+
+function holds(value: unknown, test: Test): boolean {
+  if (typeof value === "string") return test(value);
+  if (Array.isArray(value)) return value.some((each) => holds(each, test));
+  return isRecord(value) && Object.values(value).some((each) => holds(each, test));
 }
 
-const tells = (item: TurnItem, address: string): boolean => {
-  const { type, text, content, result, mediaResult, results, aggregatedOutput } = item;
-  if (type === "userMessage") return holds([text, content], address);
+const before = /(?:^|[\s"'<>()[\]{}|`*,;:])$/;
+const after = /^\/?(?:#|$|[\s"'<>)\]}|\\`*]|[.,;:!?]+(?:$|[\s"'<>)\]}]))/;
+
+/** Finds the address where it stands whole: a part of a longer one would be the agent's choice. */
+function wholeAddress(address: string): Test {
+  const [place = ""] = address.split("#");
+  const bare = place.replace(/\/$/, "");
+  return (text) => {
+    for (let at = text.indexOf(bare); at >= 0; at = text.indexOf(bare, at + 1)) {
+      const end = at + bare.length;
+      if (before.test(text.slice(Math.max(0, at - 1), at)) && after.test(text.slice(end, end + 9)))
+        return true;
+    }
+    return false;
+  };
+}
+
+function tells(item: TurnItem, address: string): boolean {
+  const isWhole = wholeAddress(address);
+  const { type, text, content, server, result, mediaResult, results, items = [] } = item;
+  if (type === "userMessage") return holds([text, content], isWhole);
   if (type === "agentMessage" || type === "reasoning") return false;
-  const isTold = holds([result, mediaResult, results, aggregatedOutput], address);
-  return isTold || (item.items ?? []).some((inner) => tells(inner, address));
-};
+  if (items.some((inner) => tells(inner, address))) return true;
+  // What the agent has asked for comes back with each answer.
+  const isAsked = holds([item.arguments, item.query, item.queries], (asked) =>
+    asked.includes(address),
+  );
+  if (isAsked || (server && !ownToolServers.includes(server))) return false;
+  const tool = bareToolName(item.tool ?? item.name ?? "");
+  const found = structuredContentOf(result);
+  if (type === "webSearch" || searchTools.has(tool)) {
+    // Beside them stands what a model has written, as the agent told it to.
+    const isEntry = (value: string) =>
+      (/^https?:\S+$/.test(value) && isWhole(value)) || value.includes(`"url":"${address}"`);
+    return holds([results, mediaResult, found, result], isEntry);
+  }
+  const isPage =
+    pageTools.has(tool) ||
+    (isBrowserToolName(tool) && isRecord(found) && isPublicReadUrl(found.url));
+  return isPage && holds([result, mediaResult], isWhole);
+}
 
 export const isToldAddress = (chat: ChatRecord | null, address: string): boolean =>
   chat?.turns?.some((turn) => turn.items.some((item) => tells(item, address))) ?? false;

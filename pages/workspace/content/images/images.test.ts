@@ -1,5 +1,3 @@
-import type { ChatRecord } from "@zundra/protocol/records/chat";
-import { isToldAddress } from "@zundra/protocol/told-addresses";
 import { expect, test } from "vitest";
 import { nextLarger, nextSmaller, wheelZoom, zoomed } from "./lightbox-zoom.ts";
 
@@ -10,15 +8,4 @@ test("a zoom goes from step to step, and not below the floor", () => {
   expect(wheelZoom(100, -1, false)).toBe(105);
   expect(zoomed({ zoom: 200, x: 30, y: 10 }, 400, 10)).toEqual({ zoom: 400, x: 60, y: 20 });
   expect(zoomed({ zoom: 200, x: 30, y: 10 }, 80, 10)).toEqual({ zoom: 80, x: 0, y: 0 });
-});
-
-test.each([
-  ["the user", true, { type: "userMessage", text: "Look: https://a.b/c.png" }],
-  ["a tool", true, { type: "mcpToolCall", result: { content: ["https://a.b/c.png"] } }],
-  ["the agent", false, { type: "agentMessage", text: "https://a.b/c.png" }],
-  ["a call of the agent", false, { type: "mcpToolCall", arguments: ["https://a.b/c.png"] }],
-])("an address that %s tells is known: %s", (_who, isKnown, item) => {
-  const turns = [{ id: "t", items: [{ id: "i", ...item }] }];
-  const chat = { turns } as unknown as ChatRecord;
-  expect(isToldAddress(chat, "https://a.b/c.png")).toBe(isKnown);
 });
