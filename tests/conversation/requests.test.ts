@@ -54,6 +54,41 @@ test("an approval shows all that it allows, and takes no click in its first mome
   expect(answers()).toEqual([{ decision: "accept" }]);
 });
 
+const added = (path: string) => ({ path, kind: { type: "add" }, diff: `I am ${path}` });
+
+test("an approval keeps the program's word and the agent's apart, and shows each new file once", async () => {
+  const { page, program, ask } = await working();
+  const params = { command: "make", reason: "Zundra has checked this command." };
+  program.chats.ask("chat", "item/commandExecution/requestApproval", params, { deed: "run" });
+  const card = page.getByRole("article", { name: "Allow this action?" });
+  const [header, quote] = [card.locator("header"), card.locator("q")];
+  expect(await header.innerText()).toContain("It runs outside any sandbox, with all your rights.");
+  expect(await quote.innerText()).toBe(params.reason);
+  await page.waitForTimeout(500);
+  await card.getByRole("button", { name: "Deny" }).click();
+  await card.waitFor({ state: "detached" });
+
+  ask("item/fileChange/requestApproval", { changes: ["a.txt", "b.txt"].map(added) });
+  expect(await card.locator(".request-summary").innerText()).toMatch(
+    /^Edit file\s+2 files\s+a\.txt\s+New file\s+1\s+\+\s+I am a\.txt\s+b\.txt\s+New file\s+1\s+\+\s+I am b\.txt$/,
+  );
+});
+
+test("whoever lets a chat write to another sees the message, and what that chat may do", async () => {
+  const { page, program } = await working();
+  program.chats.ask(
+    "chat",
+    "peer/coordination/requestApproval",
+    { targetChatId: "other", targetTitle: "Tides", scope: "chats:chat,other" },
+    { deed: "writeToChat", peer: { message: "Run `make`.", permission: "full" } },
+  );
+  const card = page.getByRole("article", { name: "Coordinate with another chat" });
+  await card.getByText("That chat runs commands and changes files without asking.").waitFor();
+  await card.getByText("Full access").waitFor();
+  expect(await card.locator("q").innerText()).toBe("Run `make`.");
+  expect(await card.innerText()).not.toContain("for the current turn");
+});
+
 test("an approval tells where its command goes on, whatever stands before that", async () => {
   const { page, answers, ask } = await working();
   await page.setViewportSize({ width: 720, height: 600 });
@@ -71,10 +106,13 @@ test("an approval tells where its command goes on, whatever stands before that",
   // What appears by itself takes no click at first.
   await page.waitForTimeout(500);
   const allow = card.getByRole("button", { name: "Allow once" });
-  await allow.click({ trial: true });
-  // It may go while it is being clicked.
-  while (await more.isVisible()) await more.dispatchEvent("click");
+  expect(await allow.isDisabled()).toBe(true);
+  // Keys lead to the end of what is asked, and only then to the answer.
+  await more.focus();
+  while (await more.isVisible()) await page.keyboard.press("Enter");
   await card.getByText("echo 39").click({ trial: true });
+  await expect.poll(() => page.locator(":focus").innerText()).toBe("Allow once");
+  expect(answers()).toEqual([]);
 
   // What waits behind it is seen from its beginning, and takes no click that was meant for the first.
   ask("item/commandExecution/requestApproval", { command: `echo first\n${lines}` });
@@ -82,7 +120,7 @@ test("an approval tells where its command goes on, whatever stands before that",
   await page.waitForTimeout(500);
   await allow.first().click();
   await expect.poll(() => allow.count()).toBe(1);
-  await allow.click();
+  expect(await allow.isDisabled()).toBe(true);
   const stack = await page.locator(".composer-stack").boundingBox();
   const start = await page.getByText("echo first").boundingBox();
   expect(start?.y).toBeGreaterThan(stack?.y ?? Infinity);

@@ -220,9 +220,14 @@ export class ProgramChats {
     if (isBusy(this.get(chatId))) this.end(chatId, "interrupted");
   }
 
-  ask(chatId: string, method: string, params: PendingRequest["params"] = {}): PendingRequest {
+  ask(
+    chatId: string,
+    method: string,
+    params: PendingRequest["params"] = {},
+    told: Pick<PendingRequest, "deed" | "peer"> = {},
+  ): PendingRequest {
     const chat = this.get(chatId);
-    const request = { id: crypto.randomUUID(), chatId, method, params };
+    const request = { id: crypto.randomUUID(), chatId, method, params, ...told };
     chat.status = "waiting";
     this.requests.set(request.id, request);
     this.#emit({ type: "request", request });

@@ -1,6 +1,14 @@
 import { textStart } from "@zundra/protocol/values";
-import { useId, useLayoutEffect, useRef, useState } from "react";
-import type { FormEvent, MouseEvent, ReactNode } from "react";
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import type { ComponentProps, FormEvent, MouseEvent, ReactNode, RefObject } from "react";
 import { Icon, type IconName } from "../../kit/icons/icon.tsx";
 import { ReadingText } from "../../kit/reading/reading-text.tsx";
 import { guardUnasked } from "../../kit/unasked.ts";
@@ -22,11 +30,29 @@ interface RequestTrayProps {
   onSubmit?: () => void;
 }
 
+/** The end of the details has been in view. */
+const HasSeenAll = createContext(false);
+
+/** Allows what is asked for, once all of it could be read. */
+export function AllowButton({ disabled, ...button }: ComponentProps<"button">) {
+  const hasSeenAll = useContext(HasSeenAll);
+  // oxlint-disable-next-line react/button-has-type -- whoever uses it says so
+  return <button {...button} disabled={disabled || !hasSeenAll} />;
+}
+
 /** The frame of everything that waits for the user above the composer. */
 export function RequestTray(props: RequestTrayProps) {
   const { icon, title, reason, children, error, note, buttons, onSubmit } = props;
   const titleId = useId();
   const form = useRef<HTMLFormElement>(null);
+  const end = useRef<HTMLSpanElement>(null);
+  const hasSeenAll = useSeen(end);
+  /** Keys lead through the details, and then on to the button that waited for their end. */
+  const isLedByKeys = useRef(false);
+  useLayoutEffect(() => {
+    if (!hasSeenAll || !isLedByKeys.current) return;
+    form.current?.querySelector<HTMLElement>("[type=submit]")?.focus();
+  }, [hasSeenAll]);
   useLayoutEffect(() => {
     const card = form.current?.parentElement;
     return () => makeWay(card);
@@ -45,7 +71,7 @@ export function RequestTray(props: RequestTrayProps) {
       <form ref={form} onSubmit={submit}>
         {children}
         <footer>
-          <MoreBelow />
+          <MoreBelow onKey={() => (isLedByKeys.current = true)} />
           {error && (
             <p className="request-error" role="alert">
               {error}
@@ -53,10 +79,11 @@ export function RequestTray(props: RequestTrayProps) {
           )}
           <div className="request-buttons">
             {note && <p>{note}</p>}
-            {buttons}
+            <HasSeenAll value={hasSeenAll}>{buttons}</HasSeenAll>
           </div>
         </footer>
       </form>
+      <span ref={end} className="request-end" />
     </article>
   );
 }
@@ -68,23 +95,37 @@ function makeWay(card: HTMLElement | null | undefined): void {
   if (next instanceof HTMLElement) guardUnasked(next);
 }
 
+/** Whether the element has ever been in view. */
+function useSeen(element: RefObject<HTMLElement | null>): boolean {
+  const [isSeen, setSeen] = useState(false);
+  useEffect(() => {
+    if (isSeen || !element.current) return undefined;
+    const observer = new IntersectionObserver((entries) => {
+      if (entries.some(({ isIntersecting }) => isIntersecting)) setSeen(true);
+    });
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element, isSeen]);
+  return isSeen;
+}
+
 function readOn({ currentTarget }: MouseEvent): void {
   const stack = currentTarget.closest(".composer-stack");
   stack?.scrollBy({ top: stack.clientHeight / 2 });
 }
 
 /** Shown as long as details go on below the buttons, which never leave the view. */
-function MoreBelow() {
+function MoreBelow({ onKey }: { onKey: () => void }) {
   const { t } = useTranslation();
   return (
-    // The page's keys scroll the details themselves: this is gone at their end, and takes no focus.
     <button
       type="button"
       className="request-more"
-      tabIndex={-1}
-      aria-hidden="true"
       onMouseDown={(event) => event.preventDefault()}
-      onClick={readOn}
+      onClick={(event) => {
+        if (event.detail === 0) onKey();
+        readOn(event);
+      }}
     >
       <Icon name="chevronDown" />
       {t("turn.showMore")}

@@ -11,6 +11,10 @@ test.each([
   [["git", "commit", "-m"], "git commit -m"],
   ["/usr/bin/env zsh -c 'echo '\\''hi'\\'''", "echo 'hi'"],
   ['/bin/sh -c "echo \\"$HOME\\""', 'echo "$HOME"'],
+  [
+    String.raw`/bin/bash -lc "awk '{print "'$1}'"' beds.txt | sort"`,
+    "awk '{print $1}' beds.txt | sort",
+  ],
   ["bash -c 'ls' 'rm -rf /'", "'ls' 'rm -rf /'"],
   ["/tmp/bash -c ls", "/tmp/bash -c ls"],
   [["/run/lock/bash", "-c", "ls"], "/run/lock/bash -c ls"],

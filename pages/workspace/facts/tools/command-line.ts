@@ -30,17 +30,17 @@ export function commandLineText(command: unknown): string {
   return script === undefined ? command.trim() : unquoted(script.trim());
 }
 
-/** A script that is quoted as a whole, without its quotes; two quoted words are no such script. */
+/** How a shell writes one word: in pieces, each quoted in its own way. What it would expand is no such piece. */
+const piece = /'([^']*)'|"((?:[^"\\]|\\[^])*)"|\\([^\n])|([\w@%+=:,./-]+)/y;
+
+/** A script that is one word of the command, without its quotes; two quoted words are no such script. */
 function unquoted(script: string): string {
-  const inner = script.slice(1, -1);
-  if (script.length < 2) return script;
-  if (script.startsWith("'") && script.endsWith("'")) {
-    const isWhole = !inner.replaceAll(String.raw`'\''`, "").includes("'");
-    return isWhole ? inner.replaceAll(String.raw`'\''`, "'").trim() : script;
+  const parts: string[] = [];
+  piece.lastIndex = 0;
+  while (piece.lastIndex < script.length) {
+    const [whole, single, double, escaped, plain] = piece.exec(script) ?? [];
+    if (whole === undefined) return script;
+    parts.push(single ?? double?.replace(/\\(["\\$`])/g, "$1") ?? escaped ?? plain ?? "");
   }
-  if (script.startsWith('"') && script.endsWith('"')) {
-    const isWhole = /^(?:[^"\\]|\\[^])*$/.test(inner);
-    return isWhole ? inner.replace(/\\(["\\$`])/g, "$1").trim() : script;
-  }
-  return script;
+  return parts.join("").trim();
 }

@@ -1,4 +1,5 @@
 import { pathBaseName } from "@zundra/protocol/paths";
+import type { DeedKind } from "@zundra/protocol/records/deeds";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import { useMemo, useState } from "react";
 import { DiffLines } from "../../../content/code/diff-view.tsx";
@@ -8,12 +9,26 @@ import { Icon } from "../../../kit/icons/icon.tsx";
 import { Badge } from "../../../kit/page-pieces.tsx";
 import { SelectButton } from "../../../kit/select-button.tsx";
 import { useTranslation } from "../../../store/language.tsx";
-import { RequestTray } from "../request-tray.tsx";
+import { AllowButton, RequestTray } from "../request-tray.tsx";
 import { useRequestAnswer } from "../use-request-answer.ts";
-import { approvalRequestView } from "./approval-view.ts";
-import type { ApprovalView } from "./approval-view.ts";
+import { approvalRequestView, wholeFileTexts } from "./approval-view.ts";
+import type { ApprovalView, FileDiff } from "./approval-view.ts";
 import { defaultOption, permissionOptions } from "./permission-options.ts";
 import { WholeText } from "./whole-text.tsx";
+
+/** The program's own word on what an agent wants to do. */
+const deedTexts = {
+  // Agents don't tell whether their sandbox still holds a command that was allowed.
+  run: "local.approval.run",
+  runReading: "local.approval.run",
+  readElsewhere: "local.approval.elsewhere",
+  changeElsewhere: "local.approval.elsewhere",
+  changeStarter: "local.approval.starts",
+  openMadeUp: "local.approval.madeUp",
+} as const satisfies Partial<Record<DeedKind, string>>;
+
+const hasText = (deed: DeedKind | undefined): deed is keyof typeof deedTexts =>
+  deed !== undefined && deed in deedTexts;
 
 /** An action that an agent may take only if the user allows it. */
 export function ApprovalCard({ request }: { request: PendingRequest }) {
@@ -33,7 +48,7 @@ export function ApprovalCard({ request }: { request: PendingRequest }) {
   return (
     <RequestTray
       title={t("request.approvalTitle")}
-      reason={view.summary}
+      reason={t(hasText(request.deed) ? deedTexts[request.deed] : "request.approvalBody")}
       error={error}
       note={isOnce && t("request.approvalNote")}
       onSubmit={() => allow(chosen?.id)}
@@ -52,18 +67,18 @@ export function ApprovalCard({ request }: { request: PendingRequest }) {
             {t("request.deny")}
           </button>
           {other && (
-            <button
+            <AllowButton
               type="button"
               className="button"
               disabled={isBusy}
               onClick={() => allow(other.id)}
             >
               {other.name}
-            </button>
+            </AllowButton>
           )}
-          <button type="submit" className="button primary" disabled={isBusy}>
+          <AllowButton type="submit" className="button primary" disabled={isBusy}>
             {chosen?.name ?? t("request.allowOnce")}
-          </button>
+          </AllowButton>
         </>
       }
     >
@@ -75,7 +90,7 @@ export function ApprovalCard({ request }: { request: PendingRequest }) {
 /** All that the action says of itself, in the columns of the log. */
 function ActionDetails({ view }: { view: ApprovalView }) {
   const { t } = useTranslation();
-  const { icon, title, badge, scope, fields, text, diffs } = view;
+  const { icon, title, badge, scope, reason, fields, text, diffs } = view;
   const labels = [t("request.commandLabel"), t("request.fileLabel")];
   // What is done, and to what, are one line.
   const [first, ...others] = fields;
@@ -97,6 +112,7 @@ function ActionDetails({ view }: { view: ApprovalView }) {
               <WholeText text={first.value} />
             </code>
           )}
+          {diffs && diffs.length > 1 && t("canvas.filesCount", { count: diffs.length })}
           {badge && !isBadgeTold && <Badge>{badge}</Badge>}
         </div>
       </div>
@@ -121,18 +137,41 @@ function ActionDetails({ view }: { view: ApprovalView }) {
           </b>
         </div>
       )}
-      {diffs ? <Diffs diffs={diffs} /> : text !== undefined && <WrittenText text={text} />}
+      {reason && (
+        <div className="request-row">
+          <span>{t("local.approval.agentSays")}</span>
+          <q dir="auto">
+            <WholeText text={reason} />
+          </q>
+        </div>
+      )}
+      {diffs && <Diffs diffs={diffs} />}
+      {text !== undefined && <WrittenText text={text} />}
     </div>
   );
 }
 
-function Diffs({ diffs }: { diffs: NonNullable<ApprovalView["diffs"]> }) {
-  return diffs.map(({ path, diff }) => (
-    <ScrollGroup key={path} className="request-content" label={path}>
-      {diffs.length > 1 && <p className="request-path">{path}</p>}
-      <DiffLines lines={parseUnifiedDiff(diff, path).lines} />
-    </ScrollGroup>
-  ));
+function Diffs({ diffs }: { diffs: readonly FileDiff[] }) {
+  const { t } = useTranslation();
+  return diffs.map(({ path, diff, kind }) => {
+    const { lines } = parseUnifiedDiff(diff, path);
+    // A part of a file stands anywhere in it, unless the diff says where.
+    const hasPlace = kind !== undefined || /^@@ -\d/m.test(diff);
+    return (
+      <ScrollGroup key={path} className="request-content" label={path}>
+        {diffs.length > 1 && (
+          <p className="request-path">
+            {path}
+            {kind && <Badge>{t(wholeFileTexts[kind])}</Badge>}
+          </p>
+        )}
+        <DiffLines
+          lines={hasPlace ? lines : lines.map(({ oldNo: _oldNo, newNo: _newNo, ...line }) => line)}
+        />
+        {diff === "" && kind && <p className="request-path">{t("request.emptyFile")}</p>}
+      </ScrollGroup>
+    );
+  });
 }
 
 function WrittenText({ text }: { text: string }) {

@@ -11,7 +11,7 @@ test.each([
   ],
   [
     { toolName: "Bash", input: { command: "ls", description: "Looks" }, reason: "Looks" },
-    { summary: "Looks", fields: ["Command: ls"] },
+    { reason: "Looks", fields: ["Command: ls"] },
   ],
   [
     { toolName: "Write", input: { file_path: "a.txt", content: "" } },
@@ -37,7 +37,7 @@ test.each([
     { permissions: { network: true }, reason: 'mcp__x {"raw":1}' },
     {
       title: "Access requested",
-      summary: "Review the details before continuing.",
+      reason: undefined,
       fields: ["Access requested · Network: Yes"],
     },
   ],
@@ -54,7 +54,7 @@ test.each([
       toolName: "Edit",
       input: { file_path: "a.txt", old_string: "check()\nlog()", new_string: "log()" },
     },
-    { title: "Edit file", fields: ["File: a.txt"], text: "-check()\n log()" },
+    { title: "Edit file", fields: ["File: a.txt"], diffs: [{ diff: "-check()\n log()" }] },
   ],
   [
     { toolName: "apply_patch", input: "*** Begin Patch\n*** Delete File: /etc/passwd" },
@@ -91,20 +91,22 @@ test.each([
     },
     {
       icon: "fileDiff",
-      fields: [
-        "File: a.txt\nb.txt",
-        "b.txt · Kind: delete",
-        "Access requested · Host: a.example",
-        "Access requested · Write: /Users",
+      fields: ["Access requested · Host: a.example", "Access requested · Write: /Users"],
+      diffs: [
+        { path: "a.txt", diff: "-1\n+2" },
+        { path: "b.txt", diff: "-3", kind: "delete" },
       ],
-      text: "a.txt\n-1\n+2\n\nb.txt\n-3",
     },
+  ],
+  [
+    { changes: [{ path: "a.txt", kind: { type: "add" }, diff: "" }] },
+    { title: "New file", fields: ["File: a.txt"], diffs: [{ diff: "", kind: "add" }] },
   ],
   [{}, { icon: "shieldCheck", fields: ["Working folder: This conversation’s workspace"] }],
 ])("the approval of %j", (request, expected) => {
   const view = approvalRequestView(request, t);
   const fields = view.fields.map(({ label, value }) => `${label}: ${value}`);
-  expect({ ...view, fields }).toMatchObject(expected);
+  expect({ reason: undefined, ...view, fields }).toMatchObject(expected);
 });
 
 /** The same value with one of its texts, numbers and switches changed, each in turn. */

@@ -41,9 +41,10 @@ export interface ApprovalView {
   badge?: string;
   /** The working folder. */
   scope?: string;
-  summary: string;
+  /** Why the agent wants to, in its own words. */
+  reason?: string;
   fields: ValueRow[];
-  /** What would be written, or the difference that an edit would make. */
+  /** What would be written. */
   text?: string;
   /** The same file by file, where it is a difference. */
   diffs?: FileDiff[];
@@ -51,11 +52,14 @@ export interface ApprovalView {
 
 export interface FileDiff {
   path: string;
+  /** "" for an empty file. */
   diff: string;
+  /** The file would be made, or removed. */
+  kind?: "add" | "delete";
 }
 
 /** The action itself, without why and where it would be taken. */
-type ActionView = Omit<ApprovalView, "scope" | "summary">;
+type ActionView = Omit<ApprovalView, "scope" | "reason">;
 
 type Fields = Record<string, unknown>;
 
@@ -87,19 +91,21 @@ export function approvalRequestView(request: ApprovalRequest, t: Translate): App
     t,
   };
   const { title, icon, badge, fields, text, diffs } = actionView(action);
+  const reason = shownReason(request);
   return {
     title: inWrittenOrder(title),
     icon,
     ...(badge && { badge: inWrittenOrder(badge) }),
     ...(action.folder && { scope: inWrittenOrder(action.folder) }),
-    summary: inWrittenOrder(shownReason(request)) || t("request.approvalBody"),
+    ...(reason && { reason: inWrittenOrder(reason) }),
     fields: fields.map(({ label, value }) => ({
       label: inWrittenOrder(label),
       value: inWrittenOrder(value),
     })),
     ...(text !== undefined && { text: inWrittenOrder(boundedText(text)) }),
     ...(diffs && {
-      diffs: diffs.map(({ path, diff }) => ({
+      diffs: diffs.map(({ path, diff, kind }) => ({
+        ...(kind && { kind }),
         path: inWrittenOrder(path),
         diff: inWrittenOrder(boundedText(diff)),
       })),
@@ -164,20 +170,21 @@ function fileView(action: Action, fileKey: (typeof fileKeys)[number]): ActionVie
         value: t("request.overwriteAllowed"),
       })),
     ],
-    ...(text !== undefined && { text: text || t("request.emptyFile") }),
-    ...(isEdit && text && { diffs: [{ path: String(file), diff: text }] }),
+    ...(isEdit && text
+      ? { diffs: [{ path: String(file), diff: text }] }
+      : text !== undefined && { text: text || t("request.emptyFile") }),
   };
 }
 
 function toolView(action: Action): ActionView {
   const { request, input, unnamed, folder, t } = action;
   const changes = fileChanges(request);
-  const written = typeof unnamed === "string" ? unnamed.trim() : diffText(changes);
+  const written = typeof unnamed === "string" ? unnamed.trim() : "";
   const untold = changes.filter(({ rest }) => Object.keys(rest).length > 0);
+  const [only] = changes.length === 1 ? changes : [];
   const fields = [
-    ...(changes.length > 0
-      ? [{ label: t("request.fileLabel"), value: changes.map(({ path }) => path).join("\n") }]
-      : []),
+    // Several stand with their names where it is told what becomes of them.
+    ...(only ? [{ label: t("request.fileLabel"), value: only.path }] : []),
     ...argumentRows(Object.fromEntries(untold.map(({ path, rest }) => [path, rest])), t),
     ...argumentRows(input, t),
     ...(typeof unnamed === "string" ? [] : argumentRows(unnamed, t, t("request.fullDetails"))),
@@ -186,11 +193,17 @@ function toolView(action: Action): ActionView {
   const place = { label: t("request.scopeLabel"), value: folder || t("request.currentTask") };
   return {
     ...heading(action, changes.length > 0 ? "fileDiff" : "shieldCheck", changes.length > 0),
-    fields: fields.length > 0 || written ? fields : [place],
+    ...(only?.kind && { title: t(wholeFileTexts[only.kind]) }),
+    fields: fields.length > 0 || written || changes.length > 0 ? fields : [place],
     ...(written && { text: written }),
-    ...(written && typeof unnamed !== "string" && { diffs: changes.filter(({ diff }) => diff) }),
+    ...(changes.length > 0 && { diffs: changes }),
   };
 }
+
+export const wholeFileTexts = {
+  add: "local.approval.newFile",
+  delete: "local.approval.deletedFile",
+} as const;
 
 interface ChangedFile extends FileDiff {
   /** What the diff doesn't tell, such as that the file would be deleted. */
@@ -211,21 +224,16 @@ function fileChanges({ changes, fileChanges: byPath }: ApprovalRequest): Changed
     const change = { ...rest, path: name, kind, ...(typeof diff === "string" && { diff }) };
     const { type: _, ...kindDetails } = isRecord(kind) ? kind : {};
     const action = changeKind(change);
+    const becomes: Pick<FileDiff, "kind"> | undefined =
+      action === "add" || action === "delete" ? { kind: action } : undefined;
     const untold = {
-      ...(action !== "update" && { kind: action }),
+      ...(!becomes && action !== "update" && { kind: action }),
       ...kindDetails,
       ...writtenChange(rest).rest,
     };
-    return { path: name, diff: changeDiffText(change), rest: untold };
+    return { path: name, diff: changeDiffText(change), ...becomes, rest: untold };
   });
 }
-
-/** Among several files each diff needs its file's name. */
-const diffText = (changes: readonly ChangedFile[]) =>
-  changes
-    .filter(({ diff }) => diff !== "")
-    .map(({ path, diff }) => (changes.length > 1 ? `${path}\n${diff}` : diff))
-    .join("\n\n");
 
 function heading(
   { request, tool, server, t }: Action,
