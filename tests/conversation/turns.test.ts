@@ -44,6 +44,28 @@ test("the steps of a finished turn fold away, and stay open over a reload", asyn
   await page.getByText("notes.txt").waitFor();
 });
 
+test("names of files, chats and links can't turn their letters, nor can what a command says", async () => {
+  const name = "a\u202Egpj.exe";
+  const shown = String.raw`a\u202egpj.exe`;
+  const attachment = { id: "a", name, path: `/w/${name}`, kind: "file", size: 1 } as const;
+  const turn = finishedTurn(1, { items: [{ ...ranCommand, aggregatedOutput: name }] });
+  const { page } = await openWindow(browser, {
+    fill: ({ chats }: ProgramDouble) => {
+      Object.assign(turn.items[0]!, { attachments: [attachment] });
+      Object.assign(turn.items.at(-1)!, { text: "Open [\u202Efdp.exe](/w/x.exe)." });
+      chats.add({ id: "chat", title: name, turns: [turn] });
+    },
+    path: "index.html?chat=chat",
+  });
+  await page.getByRole("button", { name: "Worked for 1m" }).click();
+  await page.getByText("Command").click();
+  await page.locator(".terminal-card").getByText(shown).waitFor();
+  await page.getByRole("link", { name: "x.exe" }).waitFor();
+  expect(await page.locator(".attachment-chip").innerText()).toContain(shown);
+  expect(await page.getByRole("heading", { name: shown }).count()).toBe(1);
+  expect(await page.locator("body").innerText()).not.toContain("\u202E");
+});
+
 test("what our first engine said on its way can be read in the log, with the pages it names", async () => {
   const text = "Two shops are open.\n\nSources:\n- [Seeds](https://seeds.example/shops)";
   const note = { id: "note", type: "agentMessage", phase: "commentary", text } as const;

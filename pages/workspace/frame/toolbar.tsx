@@ -11,6 +11,7 @@ import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
 import { useWorkspaceMenus } from "../menus/use-workspace-menus.ts";
 import { referencePathTooltip } from "../facts/paths/references.ts";
 import { projectKindIcon } from "../facts/icons/project-kind-icon.ts";
+import { withVisibleMarks } from "../facts/visible-marks.ts";
 import { useChatProject } from "../store/projects/use-chat-project.ts";
 import { attentionClass, attentionOf } from "../sidebar/attention.ts";
 import { useTranslation } from "../store/language.tsx";
@@ -62,7 +63,7 @@ function ProjectLabel() {
         data-tooltip={isCopy ? t("bridge.offlineSnapshotHint") : place}
       >
         <Icon name={projectKindIcon(project)} />
-        <span dir="auto">{name}</span>
+        <span dir="auto">{withVisibleMarks(name)}</span>
         {isCopy && (
           <span className="project-offline-dot">
             <span className="visually-hidden">{t("bridge.offlineSnapshotHint")}</span>
@@ -185,7 +186,7 @@ export function Toolbar() {
               dir="auto"
               data-cjk={hasCjkIdeographs(title) || undefined}
             >
-              {title}
+              {withVisibleMarks(title)}
             </h1>
           </>
         )}

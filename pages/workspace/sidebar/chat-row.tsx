@@ -11,6 +11,7 @@ import { useWorkspaceValue } from "../store/workspace-context.tsx";
 import { useMinute } from "./minute.ts";
 import { rowFrame, type RowProps, useSidebarActions } from "./sidebar-actions.ts";
 import type { ChatEntryRow } from "./sidebar-rows.ts";
+import { withVisibleMarks } from "../facts/visible-marks.ts";
 
 /** Where each chat stands in the list. Most changes leave it there. */
 let places = new Map<string, number>();
@@ -125,7 +126,7 @@ export const SidebarChatRow = memo(function SidebarChatRow(props: RowProps<ChatE
         tabIndex={tabIndex}
         onClick={() => openChat(chatId)}
       >
-        {title}
+        {withVisibleMarks(title)}
       </button>
       <span className="chat-row-state">
         {sign && meaning ? (

@@ -1,6 +1,7 @@
 import { memo } from "react";
 import type { MouseEvent } from "react";
 import { projectKindIcon } from "../facts/icons/project-kind-icon.ts";
+import { withVisibleMarks } from "../facts/visible-marks.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { hasCjkIdeographs } from "../kit/menus/menu-items.ts";
@@ -83,7 +84,7 @@ export const SidebarGroupRow = memo(function SidebarGroupRow(props: RowProps<Gro
       >
         <Icon name={projectKindIcon(project ?? row.place)} />
         <span className="project-name" dir="auto">
-          {name}
+          {withVisibleMarks(name)}
         </span>
         {project?.pinned && (
           <>

@@ -12,6 +12,7 @@ import type { ArtifactGroup } from "../../facts/artifacts/artifact-groups.ts";
 import { artifactItemIcon } from "../../facts/artifacts/artifact-kinds.ts";
 import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { isSameCanvasItem } from "../../facts/artifacts/canvas-items.ts";
+import { withVisibleMarks } from "../../facts/visible-marks.ts";
 import { fileName, placeTooltip } from "./item-names.ts";
 import type { PanelModel } from "../panel-model.ts";
 import { projectDisplayTitle } from "../project/project-title.ts";
@@ -103,7 +104,7 @@ function CanvasOpenTab({ id, tab, model, isActive }: CanvasOpenTabProps) {
       >
         <TabIcon tab={tab} isProject={owner !== undefined} />
         <span className="canvas-title-text" dir="auto">
-          {label}
+          {withVisibleMarks(label)}
         </span>
         <TabMarks tab={tab} isOnly={model.tabs.length === 1} />
         {isNew && (

@@ -1,5 +1,6 @@
 import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { referencePathTooltip } from "../../facts/paths/references.ts";
+import { withVisibleMarks } from "../../facts/visible-marks.ts";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
@@ -38,7 +39,7 @@ export function CanvasDirectoryView({ item }: { item: CanvasItem }) {
               >
                 <FileIcon filePath={name} kind={kind} />
                 <span className="canvas-entry-name" dir="auto">
-                  {name}
+                  {withVisibleMarks(name)}
                 </span>
                 {kind === "directory" && <Icon name="chevronRight" />}
               </button>

@@ -1,6 +1,7 @@
 import type { MouseEvent } from "react";
 import { projectKindIcon } from "../../facts/icons/project-kind-icon.ts";
 import { referencePathTooltip } from "../../facts/paths/references.ts";
+import { withVisibleMarks } from "../../facts/visible-marks.ts";
 import { useAssistants } from "../../kit/assistants/assistants-context.ts";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
@@ -106,7 +107,7 @@ export function MentionRow(props: MentionRowProps) {
         </span>
       )}
       <ItemIcon item={item} name={name} />
-      <bdi className="suggest-name">{name}</bdi>
+      <bdi className="suggest-name">{withVisibleMarks(name)}</bdi>
       {(folder || description) && (
         <span className="suggest-detail">{folder ? <bdi>{folder}</bdi> : description}</span>
       )}

@@ -15,12 +15,13 @@ const address = /(?:https?:\/\/|www\.)([^\s/?#:]+)/i;
 const nameAlone = /^[^\p{L}\d]*((?:[\p{L}\p{M}\d-]+\.)+[a-z]{2,})(?![\p{L}\d.(])/iu;
 /** Letters behind these stand in the order in which they are read backwards. */
 const reversed = /[\u202D\u202E]/;
+export const isReversed = (label: string): boolean => reversed.test(label);
 
 const hostOf = (name: string) => parseAddress(name)?.hostname.replace(/^www\./, "") ?? "";
 
 /** Whether the words of a link name another website than the one that it opens. */
 export function isFalseLabel(label: string, target: string): boolean {
-  if (reversed.test(label)) return true;
+  if (isReversed(label)) return true;
   // Wide letters and signs that look like a dot count as what they look like.
   const words = label.normalize("NFKC").replace(/\p{Cf}/gu, "");
   const [, alone] = nameAlone.exec(words) ?? [];

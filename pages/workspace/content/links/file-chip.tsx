@@ -6,13 +6,16 @@ import { artifactTitleForPath, isSlideDeckPath } from "../../facts/artifacts/art
 import { previewKindForPath } from "../../facts/artifacts/canvas-items.ts";
 import { deckTitle, isDeckFileName } from "../../facts/artifacts/slide-decks.ts";
 import type { LinkToken } from "../../facts/markdown/tokens.ts";
+import { withVisibleMarks } from "../../facts/visible-marks.ts";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import type { WorkspaceController } from "../../store/workspace-controller.ts";
 import { ImageLightbox } from "../images/image-lightbox.tsx";
+import { tokensPlainText } from "../markdown/plain-text.ts";
 import { ProseContext } from "../markdown/prose.ts";
 import { chatPathLabel, knownFolderOf } from "./chat-folders.ts";
+import { isReversed } from "./false-label.ts";
 import { fileReferenceLabel } from "./file-reference.ts";
 import type { FileReference } from "./file-reference.ts";
 import { LinkElement } from "./link-element.tsx";
@@ -47,10 +50,10 @@ export function FileChip({ token, file, label }: FileChipProps) {
   const [isShown, setShown] = useState(false);
   const { store } = useWorkspace();
   const { path } = file;
-  const pathLabel = chatPathLabel(folders, path);
+  const pathLabel = withVisibleMarks(chatPathLabel(folders, path));
   const folder = file.lines ? undefined : knownFolderOf(folders, chatId, path)?.kind;
   const follow = () => open(token.href);
-  const isPlain = saysOnlyPath(token, file);
+  const isPlain = saysOnlyPath(token, file) || isReversed(tokensPlainText([token]));
 
   if (folder) {
     return (
@@ -82,7 +85,7 @@ export function FileChip({ token, file, label }: FileChipProps) {
   const kind = isPage ? "slides" : given;
   const title = isPlain ? titleOf(store, chatId, path) : undefined;
   // Of a presentation nobody wants to read how its page's file is spelled.
-  const ownLabel = isPage ? deckTitle(title ?? "", name) : title || name;
+  const ownLabel = withVisibleMarks(isPage ? deckTitle(title ?? "", name) : title || name);
   return (
     <>
       <LinkElement

@@ -1,5 +1,6 @@
 import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/attachment";
 import { runtimePathDisplay } from "../paths/path-labels.ts";
+import { withVisibleMarks } from "../visible-marks.ts";
 
 export type ReferenceKind = ContextReference["kind"];
 
@@ -34,7 +35,9 @@ export const referenceChipKind = (attachment: ChatAttachment): ReferenceKind =>
 
 /** Conversations and projects are handed over as texts; their names needn't say so. */
 export const mentionLabel = (name: string, kind: string | undefined): string =>
-  kind === "conversation" || kind === "project" ? name.replace(/\.txt$/i, "") : name;
+  withVisibleMarks(
+    kind === "conversation" || kind === "project" ? name.replace(/\.txt$/i, "") : name,
+  );
 
 export function lineRangeSuffix({ reference }: Pick<ChatAttachment, "reference">): string {
   const { startLine, endLine } = reference ?? {};

@@ -8,6 +8,7 @@ import { projectPrimaryDevice } from "../../facts/devices/project-device.ts";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { projectKindIcon } from "../../facts/icons/project-kind-icon.ts";
+import { withVisibleMarks } from "../../facts/visible-marks.ts";
 import { isOfflineProject } from "../../store/projects/offline-project.ts";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
 import { useTranslation } from "../../store/language.tsx";
@@ -111,7 +112,7 @@ function ResultContent({ result, query }: { result: SearchResult; query: string 
     <>
       <ResultIcon {...result} />
       <span className="search-row-title" dir="auto">
-        <SearchHighlight text={title || t("chat.untitled")} query={query} />
+        <SearchHighlight text={withVisibleMarks(title) || t("chat.untitled")} query={query} />
       </span>
       <span className="search-row-meta">
         {archived && <span className="badge">{t("search.isArchived")}</span>}

@@ -1,11 +1,12 @@
 import { useMemo } from "react";
 import type { ElementType, HTMLAttributes, ReactNode } from "react";
 import { dominantReadingScript, readingScriptRuns } from "./reading-script.ts";
+import { withVisibleMarks } from "../../facts/visible-marks.ts";
 import "./reading-text.css";
 
 /** A text with a mark around each part that is neither Latin nor signs. */
 export function readingRunNodes(text: string): ReactNode[] {
-  return readingScriptRuns(text).map(({ text: run, script, lang }, index) =>
+  return readingScriptRuns(withVisibleMarks(text)).map(({ text: run, script, lang }, index) =>
     script === "latin" || script === "common" ? (
       run
     ) : (

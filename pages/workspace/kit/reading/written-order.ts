@@ -1,3 +1,5 @@
+import { markCode } from "../../facts/visible-marks.ts";
+
 /** They join letters or choose the form of the one before, in scripts and emoji that need it. */
 const joiner = String.raw`[\u034F\u200C\u200D\u180B-\u180D\uFE00-\uFE0F\u{E0100}-\u{E01EF}]`;
 
@@ -20,8 +22,5 @@ const misleading = new RegExp(
 
 /** A command, an address or a name with a visible code in the place of each misleading character. */
 export function inWrittenOrder(text: string): string {
-  return text.replace(
-    misleading,
-    (mark) => `\\u${(mark.codePointAt(0) ?? 0).toString(16).padStart(4, "0")}`,
-  );
+  return text.replace(misleading, markCode);
 }

@@ -7,6 +7,7 @@ import type { IconName } from "../../../kit/icons/icon.tsx";
 import { inWrittenOrder } from "../../../kit/reading/written-order.ts";
 import { useTranslation } from "../../../store/language.tsx";
 import { RowContext } from "./row-open.ts";
+import { withVisibleMarks } from "../../../facts/visible-marks.ts";
 import "./activity.css";
 
 export type RowStatus = ActivityState | "partial" | "empty";
@@ -99,13 +100,13 @@ interface SubtitleProps extends Pick<ActivityRowProps, "isCode" | "onSubtitleCli
 
 function Subtitle({ text, isCode, onSubtitleClick }: SubtitleProps) {
   // What a machine reads in order is shown in order.
-  const shown = isCode ? inWrittenOrder(text) : text;
+  const shown = isCode ? inWrittenOrder(text) : withVisibleMarks(text);
   const marks = {
     className: "activity-subtitle",
     "data-tooltip": shown,
     "data-tooltip-overflow": "self",
   };
-  const words = isCode ? <code dir="ltr">{shown}</code> : <bdi>{text}</bdi>;
+  const words = isCode ? <code dir="ltr">{shown}</code> : <bdi>{shown}</bdi>;
   if (!onSubtitleClick) return <span {...marks}>{words}</span>;
   const onClick = (event: MouseEvent) => {
     // The row around it would open.

@@ -9,6 +9,7 @@ import { useTranslation } from "../../../store/language.tsx";
 import { readStoredWord, storeWord } from "../../../store/settings/stored-settings.ts";
 import { cleanTerminalText, highlightShellCommand } from "./terminal-text.ts";
 import type { TerminalRun } from "./terminal-text.ts";
+import { withVisibleMarks } from "../../../facts/visible-marks.ts";
 import "../../../content/code/code.css";
 import "./terminal-card.css";
 
@@ -41,10 +42,10 @@ const drawRuns = (runs: readonly TerminalRun[]): ReactNode =>
     classes ? (
       // oxlint-disable-next-line react/no-array-index-key -- runs have no other name
       <span key={index} className={classes}>
-        {text}
+        {withVisibleMarks(text)}
       </span>
     ) : (
-      text
+      withVisibleMarks(text)
     ),
   );
 

@@ -1,5 +1,6 @@
 import { Icon } from "../../../kit/icons/icon.tsx";
 import type { IconName } from "../../../kit/icons/icon.tsx";
+import { withVisibleMarks } from "../../../facts/visible-marks.ts";
 
 /** Characters that fit into a chip; longer names lose their middle, since they differ at the end. */
 const wholeLabel = 22;
@@ -24,7 +25,7 @@ interface ContextChipProps {
 
 /** Tells where the agent works, and opens the choice of another place. */
 export function ContextChip({ icon, name, label, title, disabled, onOpen }: ContextChipProps) {
-  const [head, tail] = splitLabel(label);
+  const [head, tail] = splitLabel(withVisibleMarks(label));
   return (
     <button
       type="button"

@@ -2,6 +2,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { structuredContentOf } from "@zundra/protocol/tool-results";
 import { activityState } from "../../../content/turn-text.ts";
 import { firstText, parseToolCall, shortToolName } from "../../../facts/tools/tool-call.ts";
+import { withVisibleMarks } from "../../../facts/visible-marks.ts";
 import { Icon } from "../../../kit/icons/icon.tsx";
 import { useTranslation } from "../../../store/language.tsx";
 import { useWorkspace } from "../../../store/workspace-context.tsx";
@@ -18,7 +19,7 @@ function ChatLink({ chatId, title }: ChatLinkProps) {
   const { store } = useWorkspace();
   return (
     <button type="button" className="chat-link" onClick={() => void store.chats.selectChat(chatId)}>
-      <bdi>{title}</bdi>
+      <bdi>{withVisibleMarks(title)}</bdi>
     </button>
   );
 }
@@ -63,7 +64,7 @@ export function Receipt({ item }: { item: ShownItem }) {
         </span>
         {item.targetTitle && (
           <span className="activity-subtitle">
-            <bdi>{item.targetTitle}</bdi>
+            <bdi>{withVisibleMarks(item.targetTitle ?? "")}</bdi>
           </span>
         )}
         <span className="activity-meta" />
