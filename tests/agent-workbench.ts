@@ -45,69 +45,100 @@ interface AgentSetup<Maker> extends Pick<WorkbenchOptions, "ownEngine" | "google
   chat?: ChatOptions;
 }
 
+async function setUpCodex(root: string) {
+  const { executable } = await realCodex();
+  const maker = await startResponsesDouble();
+  const { codexHome } = noCodexHomes(root);
+  // Somebody has signed in to the maker's service.
+  mkdirSync(codexHome("codex"), { recursive: true, mode: 0o700 });
+  writeFileSync(join(codexHome("codex"), "auth.json"), '{"OPENAI_API_KEY":"key"}');
+  return {
+    maker,
+    engines: {
+      getCoreBinary: () => executable,
+      dependencies: { on: () => {} } as unknown as RuntimeDependencies,
+      templatePath: join(import.meta.dirname, "../resources/codex-model-template.json"),
+      // Its commands run in login shells, which would read the tester's own profile.
+      engineEnv: async () => ({ HOME: root }),
+      testAddresses: { openai: maker.url },
+    },
+    makeAgents: (surroundings: AgentSurroundings) =>
+      new Agents(surroundings, { extensions: surroundings.extensions, repositoryFolder }),
+    sessions: {
+      gemini: join(codexHome("zundra"), "sessions"),
+      maker: join(codexHome("codex"), "sessions"),
+    },
+  } satisfies AgentSetup<LoopbackService>;
+}
+
+async function setUpClaude(root: string) {
+  const { executable } = await realClaude();
+  const maker = await startMessagesDouble();
+  const { version } = pinnedPackage("claude");
+  const home = new ClaudeEngineHome(join(root, "runtime/claude"), version);
+  const { config } = home.open(true);
+  // Somebody has signed in to the maker's service.
+  writeFileSync(join(config, "settings.json"), JSON.stringify({ apiKeyHelper: "echo key" }));
+  return {
+    maker,
+    engines: {
+      dependencies: {
+        on: () => {},
+        bundledClaude: () => undefined,
+        cachedClaude: () => executable,
+      } as unknown as RuntimeDependencies,
+      // Tests may run as root, where the tool otherwise refuses to work without questions.
+      engineEnv: async () => ({ IS_SANDBOX: "1" }),
+      testAddresses: { anthropic: maker.url },
+    },
+    makeAgents: (surroundings: AgentSurroundings) =>
+      new Agents(surroundings, { claude: new ClaudeCode(surroundings, { local: () => [] }) }),
+    sessions: {
+      gemini: join(home.path, "config/projects"),
+      maker: join(config, "projects"),
+    },
+    chat: { agent: "claude" },
+  } satisfies AgentSetup<LoopbackService>;
+}
+
 /** A Workbench in which the real Codex works, on doubles of both services that give it models. */
-export const codexWorkbench = (options?: BenchOptions) =>
-  openWorkbench(options, async (root) => {
-    const { executable } = await realCodex();
-    const maker = await startResponsesDouble();
-    const { codexHome } = noCodexHomes(root);
-    // Somebody has signed in to the maker's service.
-    mkdirSync(codexHome("codex"), { recursive: true, mode: 0o700 });
-    writeFileSync(join(codexHome("codex"), "auth.json"), '{"OPENAI_API_KEY":"key"}');
-    return {
-      maker,
-      engines: {
-        getCoreBinary: () => executable,
-        dependencies: { on: () => {} } as unknown as RuntimeDependencies,
-        templatePath: join(import.meta.dirname, "../resources/codex-model-template.json"),
-        // Its commands run in login shells, which would read the tester's own profile.
-        engineEnv: async () => ({ HOME: root }),
-        testAddresses: { openai: maker.url },
-      },
-      makeAgents: (surroundings) =>
-        new Agents(surroundings, { extensions: surroundings.extensions, repositoryFolder }),
-      sessions: {
-        gemini: join(codexHome("zundra"), "sessions"),
-        maker: join(codexHome("codex"), "sessions"),
-      },
-    };
-  });
+export const codexWorkbench = (options?: BenchOptions) => openWorkbench(options, setUpCodex);
 
 /** The same with the real Claude Code. */
-export const claudeWorkbench = (options?: BenchOptions) =>
+export const claudeWorkbench = (options?: BenchOptions) => openWorkbench(options, setUpClaude);
+
+/** The same with both. Chats begin with Codex on Gemini. */
+export const allAgentsWorkbench = (options?: BenchOptions) =>
   openWorkbench(options, async (root) => {
-    const { executable } = await realClaude();
-    const maker = await startMessagesDouble();
-    const { version } = pinnedPackage("claude");
-    const home = new ClaudeEngineHome(join(root, "runtime/claude"), version);
-    const { config } = home.open(true);
-    // Somebody has signed in to the maker's service.
-    writeFileSync(join(config, "settings.json"), JSON.stringify({ apiKeyHelper: "echo key" }));
+    const codex = await setUpCodex(root);
+    const claude = await setUpClaude(root);
     return {
-      maker,
+      ...codex,
+      maker: {
+        codex: codex.maker,
+        claude: claude.maker,
+        close: () => Promise.all([codex.maker.close(), claude.maker.close()]),
+      },
       engines: {
-        dependencies: {
-          on: () => {},
-          bundledClaude: () => undefined,
-          cachedClaude: () => executable,
-        } as unknown as RuntimeDependencies,
-        // Tests may run as root, where the tool otherwise refuses to work without questions.
-        engineEnv: async () => ({ IS_SANDBOX: "1" }),
-        testAddresses: { anthropic: maker.url },
+        ...codex.engines,
+        ...claude.engines,
+        engineEnv: async () => ({ HOME: root, IS_SANDBOX: "1" }),
+        testAddresses: { openai: codex.maker.url, anthropic: claude.maker.url },
       },
       makeAgents: (surroundings) =>
-        new Agents(surroundings, { claude: new ClaudeCode(surroundings, { local: () => [] }) }),
-      sessions: {
-        gemini: join(home.path, "config/projects"),
-        maker: join(config, "projects"),
-      },
-      chat: { agent: "claude" },
+        new Agents(surroundings, {
+          extensions: surroundings.extensions,
+          repositoryFolder,
+          claude: new ClaudeCode(surroundings, { local: () => [] }),
+        }),
     };
   });
 
 export type AgentWorkbench = Awaited<ReturnType<typeof codexWorkbench | typeof claudeWorkbench>>;
 
-export async function openWorkbench<Maker extends LoopbackService | undefined>(
+export async function openWorkbench<
+  Maker extends Pick<LoopbackService, "close"> | { close: () => Promise<unknown> } | undefined,
+>(
   { capabilities, toolGateway, browser, onTestFinished = atEndOfTest }: BenchOptions = {},
   setUp: (root: string) => Promise<AgentSetup<Maker>>,
 ) {

@@ -20,6 +20,7 @@ type ChatChannel =
   | "chats:get"
   | "chats:create"
   | "chats:update"
+  | "chats:own-files"
   | "chats:delete"
   | "chats:submission-status"
   | "chats:send"
@@ -61,6 +62,7 @@ export function chatOperations(options: ChatOperationsOptions): Handlers<ChatCha
       if (Object.keys(wanted).length > 0) await settings.update(chatId, wanted);
       return summaryOf(chatId);
     },
+    "chats:own-files": (_page, chatId) => chats.ownFiles(chatId),
     async "chats:delete"({ window }, chatId, condition) {
       const onlyEmptyDraft = condition?.onlyEmptyDraft === true;
       if (onlyEmptyDraft && isInUse(chatId)) return false;
@@ -99,7 +101,7 @@ export function chatOperations(options: ChatOperationsOptions): Handlers<ChatCha
 
 /** Rows of thousands of chats carry nothing that only an open chat needs. */
 function withoutBulk<Row extends ChatSummary>(row: Row): Row {
-  const { agentCommands: _commands, agentThreads: _threads, ...rest } = row;
+  const { agentCommands: _commands, agentThreads: _threads, everySession: _all, ...rest } = row;
   return rest as Row;
 }
 

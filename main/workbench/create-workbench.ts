@@ -12,6 +12,7 @@ import { previewFamily } from "./families/previews.ts";
 import { projectFamily } from "./families/projects.ts";
 import { queueFamily } from "./families/queue.ts";
 import { scheduleFamily } from "./families/schedules.ts";
+import { tidyingFamily } from "./families/tidying.ts";
 import { toolFamily } from "./families/tools.ts";
 import { turnFamily } from "./families/turns.ts";
 import { usageFamily } from "./families/usage.ts";
@@ -37,4 +38,5 @@ export const createWorkbench = (options: WorkbenchOptions): Workbench =>
     queueFamily,
     goalFamily,
     peerFamily,
+    tidyingFamily,
   ]) satisfies Families;

@@ -8,6 +8,7 @@ import type { ScheduleManager } from "./automation/schedule-manager.ts";
 import type { ScheduleRequests } from "./automation/schedule-requests.ts";
 import type { ScheduledRuns } from "./automation/scheduled-runs.ts";
 import type { ChatQueue } from "./chats/chat-queue.ts";
+import type { ChatRemains } from "./chats/chat-remains.ts";
 import type { ChatReports } from "./chats/chat-reports.ts";
 import type { ChatSettings } from "./chats/chat-settings.ts";
 import type { ChatStore } from "./chats/chat-store.ts";
@@ -31,6 +32,7 @@ import type { Projects } from "./projects/projects.ts";
 import type { WorkingFolders } from "./projects/working-folders.ts";
 import type { Subscription } from "./subscription/subscription.ts";
 import type { ProgramTools } from "./tools/turn-tools.ts";
+import type { Tidying } from "./tidying.ts";
 import type { ChatActions } from "./turns/chat-actions.ts";
 import type { ChatTasks } from "./turns/chat-tasks.ts";
 import type { Requests } from "./turns/requests.ts";
@@ -59,6 +61,8 @@ export interface Workbench {
 
   /** All chats on disk. */
   store: ChatStore;
+  /** Removes what deleted chats have left. */
+  remains: ChatRemains;
   /** Creates, opens, lists and deletes them. */
   chats: Chats;
   settings: ChatSettings;
@@ -121,6 +125,8 @@ export interface Workbench {
   peers: PeerLinks;
 
   usage: UsageStore;
+  /** Removes what nobody needs any more. */
+  tidying: Tidying;
 }
 
 /** What only families have of each other. */

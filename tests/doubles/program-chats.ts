@@ -77,6 +77,9 @@ export class ProgramChats {
     return chat;
   }
 
+  /** How many files go with a chat. */
+  readonly ownFiles = new Map<string, number>();
+
   summary({ turns, ...fields }: ChatRecord): ChatSummary {
     const lastTurnActivityAt = turns.at(-1)?.completedAt ?? turns.at(-1)?.startedAt;
     return {

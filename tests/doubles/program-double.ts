@@ -164,6 +164,7 @@ export class ProgramDouble {
       "chats:shown": (chatId) => void (window.shown = chatId),
       "chats:create": (options) => chats.create(options),
       "chats:update": (chatId, changes) => chats.update(chatId, changes),
+      "chats:own-files": (chatId) => chats.ownFiles.get(chatId) ?? 0,
       "chats:delete": (chatId, options) => {
         const isKept = options?.onlyEmptyDraft === true && this.#hasDraft(chatId);
         return !isKept && chats.delete(chatId, options ?? {});

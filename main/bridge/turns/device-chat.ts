@@ -188,8 +188,9 @@ export class DeviceChat {
   /** It is to be deleted: ends what its agent still does for it, and writes nothing more. */
   async forget(): Promise<void> {
     this.#isForgotten = true;
-    const { chats, store } = this.workbench;
+    const { chats, remains, store } = this.workbench;
     if (this.summary) await chats.delete(this.id).catch(this.#options.onProblem);
+    await remains.erase();
     await store.stop().catch(this.#options.onProblem);
   }
 

@@ -8,12 +8,15 @@ import type { AgentModel, AgentStatus } from "@zundra/protocol/records/agents";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
 import type { AccountModels } from "../chats/selection-rules.ts";
+import type { Eraser } from "../chats/chat-remains.ts";
 import type { ClaudeAgent } from "../claude/claude-agent.ts";
+import { eraseSessions } from "../claude/session-remains.ts";
 import { CodexAccount } from "../codex/account.ts";
 import { CodexRuntime } from "../codex/codex-runtime.ts";
 import type { CodexTools } from "../contracts/codex-tools.ts";
 import { CodexEngine, type CodexExtensions, type CodexGateway } from "../codex/engine.ts";
 import { tidyAfterSandbox } from "../codex/sandbox-leftovers.ts";
+import { eraseThreads } from "../codex/thread-remains.ts";
 import {
   type AgentChoice,
   codexLineOf,
@@ -105,6 +108,16 @@ export class Agents implements AgentRoom {
 
   forgetLoaded = (chatId?: string): void => {
     for (const { runtime } of Object.values(this.#codex)) runtime.forgetLoaded(chatId);
+  };
+
+  forget: Eraser = async (gone) => {
+    const { root } = this.#around.options;
+    const runtimes = [this.#engine, ...Object.values(this.#codex).map(({ runtime }) => runtime)];
+    for (const chat of gone) for (const runtime of runtimes) await runtime?.forget(chat);
+    const sessions = gone.flatMap((chat) => chat.sessions);
+    if (sessions.length === 0) return;
+    await eraseThreads(root, sessions);
+    await eraseSessions(join(root, "runtime", "claude"), sessions);
   };
 
   /** The models that pages offer for an agent. */

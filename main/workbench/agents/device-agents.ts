@@ -14,6 +14,10 @@ export function deviceAgents(own: Agents, lent: AgentRoom): AgentRoom {
       own.forgetLoaded(chatId);
       if (chatId !== undefined) lent.forgetLoaded(chatId);
     },
+    async forget(gone) {
+      await own.forget(gone);
+      await lent.forget?.(gone);
+    },
     codexHomes: own.codexHomes,
     stopInference: () => own.stopInference(),
     stop: () => own.stop(),

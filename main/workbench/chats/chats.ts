@@ -11,10 +11,13 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import { UserError } from "@zundra/protocol/user-error";
 import { isNativeAgent } from "../contracts/chat-routing.ts";
 import type { ProjectStore } from "../projects/project-store.ts";
+import type { ChatRemains, Eraser, GoneChat } from "./chat-remains.ts";
 import type { ChatReports } from "./chat-reports.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { createChatWorkspace } from "./chat-workspace.ts";
+import { sessionsOf } from "./every-session.ts";
 import { existingFolder } from "./folder-choice.ts";
+import { countFiles, ownFolderOf } from "./own-folder.ts";
 import {
   type AccountModels,
   type CanLead,
@@ -35,13 +38,16 @@ export interface ChatCompanion {
   isUsed?: (chatId: string) => boolean;
   /** Why the chat can't be deleted now. */
   refusal?: (chatId: string) => string | undefined;
-  /** The chat is being deleted: ends all work for it and drops what is kept. */
+  /** The chat is being deleted: ends all work for it and drops what is kept in memory or in lists. */
   forget?: (chatId: string) => void;
+  /** Removes from the disk all that belonged to deleted chats. */
+  erase?: Eraser;
 }
 
 export interface ChatsOptions {
   store: ChatStore;
-  projects: Pick<ProjectStore, "get">;
+  projects: Pick<ProjectStore, "get" | "list">;
+  remains: ChatRemains;
   reports: ChatReports;
   selections: StagedSelections;
   models: AccountModels;
@@ -67,6 +73,7 @@ export class Chats {
 
   addCompanion(companion: ChatCompanion): void {
     this.#companions.push(companion);
+    if (companion.erase) this.#options.remains.add(companion.erase);
   }
 
   create(options: ChatOptions = {}): ChatRecord {
@@ -170,18 +177,52 @@ export class Chats {
     }));
   }
 
+  /** How many files were made in the chat's own folder, which goes with it. */
+  async ownFiles(chatId: string): Promise<number> {
+    const folder = this.#ownFolder(this.summary(chatId));
+    return folder === undefined ? 0 : countFiles(folder);
+  }
+
   /** False when only an empty draft was to go, and the chat is none. */
   async delete(chatId: string, { onlyEmptyDraft = false } = {}): Promise<boolean> {
-    const { store, reports, emit, isBusy } = this.#options;
+    const { store, reports, remains, emit, isBusy } = this.#options;
     if (onlyEmptyDraft && !this.#isEmptyDraft(await store.open(chatId))) return false;
     if (isBusy(chatId)) throw new UserError("error.stopBeforeDelete");
     const refusal = this.#companions.map(({ refusal }) => refusal?.(chatId)).find(Boolean);
     if (refusal) throw new Error(refusal);
     reports.forget(chatId);
     for (const { forget } of this.#companions) forget?.(chatId);
-    store.delete(chatId);
+    remains.after(this.#describeGone(chatId, onlyEmptyDraft), () => store.delete(chatId));
     emit({ type: "chat-deleted", chatId });
+    void remains.erase();
     return true;
+  }
+
+  /** Everything that leads to what the chat leaves. What a copy of it still needs isn't among it. */
+  #describeGone(chatId: string, isDraft: boolean): GoneChat {
+    const { store } = this.#options;
+    const chat = this.summary(chatId);
+    const others = store.summaries(true).filter(({ id }) => id !== chatId);
+    const needed = new Set(others.flatMap(sessionsOf));
+    const folder = this.#ownFolder(chat);
+    // Nobody was asked about files that came into the folder of a draft.
+    if (folder !== undefined && isDraft) removeEmptyFolder(folder);
+    return {
+      id: chatId,
+      createdAt: chat.createdAt,
+      sessions: sessionsOf(chat).filter((id) => !needed.has(id)),
+      folders: folder === undefined || isDraft ? [] : [folder],
+    };
+  }
+
+  #ownFolder(chat: ChatSummary): string | undefined {
+    const { store, projects, workspaceDirectory: workspaces } = this.#options;
+    const surroundings = {
+      workspaces,
+      chats: store.summaries(true),
+      projects: projects.list(true),
+    };
+    return ownFolderOf(chat, surroundings);
   }
 
   #isEmptyDraft(chat: ChatRecord): boolean {

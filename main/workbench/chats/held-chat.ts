@@ -3,6 +3,7 @@ import { ChatChanges, withIds } from "./chat-changes.ts";
 import type { ChatFolders } from "./chat-folders.ts";
 import { summarize } from "./chat-summary.ts";
 import type { ChatFiles } from "./disk/chat-files.ts";
+import { noteSessions } from "./every-session.ts";
 
 type OwnFields = Omit<ChatRecord, "id" | "turns" | "createdAt" | "updatedAt">;
 /** Fields of a chat that can be changed without its turns. `undefined` takes an optional one away. */
@@ -70,6 +71,7 @@ export class HeldChat {
     const changes = new ChatChanges();
     changes.saved(withIds(record.turns));
     assignFields(record, { ...this.fields, status: this.summary.status });
+    noteSessions(record);
     this.open = { record, changes };
     this.fields = {};
     this.#summary = undefined;
@@ -87,6 +89,7 @@ export class HeldChat {
   /** To be called after each change. `time` gives the chat another place in the list. */
   report(time?: string): void {
     this.revision += 1;
+    if (this.open) noteSessions(this.open.record);
     if (time !== undefined && this.open) this.open.record.updatedAt = time;
     if (time !== undefined && !this.open) {
       this.fields.updatedAt = time;

@@ -1,28 +1,33 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { open, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { makeParentFolders, moveOver, replaceFile } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
 import { quickBytes } from "@zundra/system/steps";
 
-/** Keeps every file version once, under the hash of its content. Nothing is ever changed or removed. */
+/** One that is needed again counts as new. Noting that at each turn would take longer than looking. */
+const freshMs = 24 * 60 * 60 * 1000;
+
+/** Keeps every file version once, under the hash of its content, until no record names it any more. */
 export class BlobStore {
-  readonly #folder: string;
+  readonly folder: string;
+  /** Grows whenever somebody relies on a content. */
+  uses = 0;
   /** Where contents are written first. What a killed program left there goes at the next start. */
   readonly #unfinished: string;
 
   constructor(root: string) {
-    this.#folder = join(root, "checkpoints", "blobs");
+    this.folder = join(root, "checkpoints", "blobs");
     this.#unfinished = join(root, "checkpoints", "unfinished");
     rmSync(this.#unfinished, { recursive: true, force: true });
-    for (const folder of [this.#folder, this.#unfinished]) {
+    for (const folder of [this.folder, this.#unfinished]) {
       mkdirSync(folder, { recursive: true, mode: 0o700 });
     }
   }
 
   blobPath(hash: string): string {
-    return join(this.#folder, hash.slice(0, 2), hash);
+    return join(this.folder, hash.slice(0, 2), hash);
   }
 
   /**
@@ -30,7 +35,13 @@ export class BlobStore {
    * not flushed; a power cut can leave one short, and then it is written again.
    */
   has(hash: string, size: number): boolean {
-    return statSync(this.blobPath(hash), { throwIfNoEntry: false })?.size === size;
+    this.uses += 1;
+    const path = this.blobPath(hash);
+    const status = statSync(path, { throwIfNoEntry: false });
+    if (status?.size !== size) return false;
+    const now = new Date();
+    if (now.getTime() - status.mtimeMs > freshMs) utimesSync(path, now, now);
+    return true;
   }
 
   async writeBlob(bytes: Uint8Array): Promise<string> {
@@ -52,6 +63,7 @@ export class BlobStore {
 
   /** Keeps content that is about to be replaced elsewhere: whole, and safe from a power cut. */
   async secure(bytes: Uint8Array): Promise<void> {
+    this.uses += 1;
     const hash = sha256(bytes);
     const path = this.blobPath(hash);
     if (this.readBlob(hash) === null) {

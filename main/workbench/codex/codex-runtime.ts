@@ -221,8 +221,11 @@ export class CodexRuntime implements AgentRuntime {
     this.#engine.request("thread/name/set", { threadId, name }).catch(() => {});
   }
 
-  forget(chatId: string): void {
-    this.#threads.end(chatId).catch(() => {});
+  async forget({
+    id,
+    sessions,
+  }: Parameters<NonNullable<AgentRuntime["forget"]>>[0]): Promise<void> {
+    await this.#threads.end(id, sessions);
   }
 
   /** Of one chat or of all: the next turn brings the thread back with what has changed. */

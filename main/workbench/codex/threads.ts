@@ -106,12 +106,17 @@ export class CodexThreads {
     }
   }
 
-  /** Ends all that the tool still does for a chat that is gone. */
-  async end(chatId: string): Promise<void> {
+  /** Ends all that the running tool still does for a chat that is gone, and lets it forget the chat's threads. */
+  async end(chatId: string, threadIds: readonly string[]): Promise<void> {
+    const { engine } = this.#options;
     const loaded = this.#loaded.get(chatId);
-    if (!loaded || !this.#options.engine.rpc.running) return;
-    await this.#options.engine.request("thread/backgroundTerminals/clean", { threadId: loaded.id });
-    await this.#unload(chatId);
+    this.#loaded.delete(chatId);
+    if (!engine.rpc.running) return;
+    if (loaded) await engine.request("thread/backgroundTerminals/clean", { threadId: loaded.id });
+    for (const threadId of threadIds) {
+      // Most belong to other agents, or to the other of the two tools.
+      await engine.request("thread/delete", { threadId }).catch(() => undefined);
+    }
   }
 
   async #unload(chatId: string): Promise<void> {
@@ -183,7 +188,8 @@ function projectSettings(cwd: string) {
   return { config: { project_root_markers: [".git"] } };
 }
 
+/** A copied thread builds on the one that it was copied from, and is lost with it. */
 function isLost(error: unknown): boolean {
   if (!(error instanceof CodexRpcError)) return false;
-  return /no rollout found|thread not (?:found|loaded)/i.test(error.message);
+  return /no rollout found|thread not (?:found|loaded)|missing source rollout/i.test(error.message);
 }

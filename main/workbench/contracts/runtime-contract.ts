@@ -93,8 +93,8 @@ export interface AgentRuntime {
   ): Promise<boolean>;
   /** Tells the agent the chat's new title. */
   rename?(chat: ChatRecord): void;
-  /** Forgets what it holds for a deleted chat. */
-  forget?(chatId: string): void;
+  /** Ends all that it still does for a deleted chat, and forgets it. `sessions`: all that the chat ever had. */
+  forget?(chat: { id: string; sessions: readonly string[] }): Promise<void>;
   onEvent(listener: (event: RuntimeEvent) => void): () => void;
   /** Ends all turns and children. Can be called twice; the next `send` starts anew. */
   stop(): Promise<void>;

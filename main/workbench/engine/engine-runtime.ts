@@ -164,8 +164,8 @@ export class EngineRuntime implements AgentRuntime {
   }
 
   /** With the chat its conversations go. */
-  forget(chatId: string): void {
-    void forgetHomes(this.#options.home, (id) => id === chatId).catch(() => undefined);
+  forget(chat: { id: string }): Promise<void> {
+    return forgetHomes(this.#options.home, (id) => id === chat.id);
   }
 
   onEvent(listener: (event: RuntimeEvent) => void): () => void {

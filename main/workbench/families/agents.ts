@@ -17,13 +17,8 @@ export const agentFamily: Family<"agents"> = {
       });
     },
   },
-  join({ ending, agents, chats, store }) {
-    chats.addCompanion({
-      forget(chatId) {
-        const chat = store.summary(chatId);
-        if (chat) agents.runtimeFor(chat).forget?.(chatId);
-      },
-    });
+  join({ ending, agents, chats }) {
+    chats.addCompanion({ erase: async (gone) => agents.forget?.(gone) });
     ending.add({ stop: () => agents.stop(), stopInference: () => agents.stopInference() });
   },
 };

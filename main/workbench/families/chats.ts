@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { ChatRemains } from "../chats/chat-remains.ts";
 import { ChatReports } from "../chats/chat-reports.ts";
 import { ChatSettings } from "../chats/chat-settings.ts";
 import { ChatStore } from "../chats/chat-store.ts";
@@ -15,6 +16,7 @@ import type { Family } from "./family.ts";
 
 type Members =
   | "store"
+  | "remains"
   | "chats"
   | "settings"
   | "reports"
@@ -42,6 +44,7 @@ export const chatFamily: Family<Members> = {
       workspaceDirectory ?? join(root, "workspaces"),
     store: ({ options: { root, onProblem, clock } }) =>
       new ChatStore(root, { recorded, onProblem, clock }),
+    remains: ({ options: { root, onProblem } }) => new ChatRemains(root, onProblem),
     selections: ({ options, agents }) =>
       new StagedSelections({
         useZundraRuntime: options.ownEngine?.isSupported,
@@ -83,6 +86,7 @@ export const chatFamily: Family<Members> = {
       new Chats({
         store: all.store,
         projects: all.projectStore,
+        remains: all.remains,
         reports: all.reports,
         selections: all.selections,
         models: all.agents.models,

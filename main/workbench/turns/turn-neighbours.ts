@@ -3,6 +3,7 @@ import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { AgentChoice } from "../contracts/chat-routing.ts";
+import type { Eraser } from "../chats/chat-remains.ts";
 import type { AccountModels } from "../chats/selection-rules.ts";
 import type { AgentRuntime, RuntimeToolServer } from "../contracts/runtime-contract.ts";
 
@@ -14,6 +15,8 @@ export interface AgentRoom {
   models: AccountModels;
   /** Settings, folders or tools have changed, of one chat or of all: next turns load their session anew. */
   forgetLoaded: (chatId?: string) => void;
+  /** Removes all that any agent still knows of deleted chats. */
+  forget?: Eraser;
   /**
    * Ends what uses the program's Gemini key: gateways, and the engine behind them. Their turns have been
    * cancelled before; turns on the user's own accounts go on.

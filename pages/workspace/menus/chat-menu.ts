@@ -27,12 +27,15 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
   const title = (chat: { title?: string | null } | null | undefined): string =>
     isPlaceholderTitle(chat?.title) ? t("chat.untitled") : (chat?.title ?? "");
 
-  const confirmDeleteChat = (chatId: string): void => {
+  const confirmDeleteChat = async (chatId: string): Promise<void> => {
     const chat = chatOf(store.getSnapshot(), chatId);
     if (!chat || isChatActive(chat)) return;
+    const { ownFiles } = store.api?.chats ?? {};
+    const count = chat.scope === "scratch" && (await ownFiles?.(chatId).catch(() => 0));
+    const question = t("deleteChat.body", { title: title(chat) });
     dialog({
       title: t("deleteChat.title"),
-      message: t("deleteChat.body", { title: title(chat) }),
+      message: count ? `${question} ${t("local.chat.filesGo", { count })}` : question,
       confirm: t("deleteChat.confirm"),
       danger: true,
       submit: () => quietly(store.chats.deleteChat(chatId)),
@@ -179,7 +182,7 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
         icon: "trash",
         tone: "danger",
         disabled,
-        action: () => confirmDeleteChat(id),
+        action: () => quietly(confirmDeleteChat(id)),
       },
     ];
   };
@@ -199,7 +202,7 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
   return {
     /** What a chat is called; also one that has no title yet. */
     title,
-    confirmDeleteChat,
+    confirmDeleteChat: (chatId: string): void => quietly(confirmDeleteChat(chatId)),
     chatMenu: (chatId: string, anchor: HTMLElement, place?: Place, point?: MenuPoint): void =>
       openMenu(anchor, chatMenuItems(chatId, place), false, place === "toolbar", point),
   };

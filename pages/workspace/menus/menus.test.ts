@@ -85,10 +85,14 @@ test("what needs files of a device that is away says when it can be done", async
 
 test("a chat is deleted once the user has said so", async () => {
   const menus = await openMenus();
-  const { id } = menus.program.chats.add({ title: "Tides" });
+  const { chats } = menus.program;
+  const { id } = chats.add({ title: "Tides", scope: "scratch" });
+  chats.ownFiles.set(id, 3);
   await menus.store.chatList.refreshList();
   menus.confirmDeleteChat(id);
-  expect(menus.program.chats.records.size).toBe(1);
+  await vi.waitFor(() => expect(menus.prompts).toHaveLength(1));
+  expect(menus.prompts[0]?.message).toBe("deleteChat.body local.chat.filesGo");
+  expect(chats.records.size).toBe(1);
   menus.prompts[0]?.submit?.("");
   await vi.waitFor(() => expect(menus.program.chats.records.size).toBe(0));
 });

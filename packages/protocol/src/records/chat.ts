@@ -84,6 +84,8 @@ const chatFields = {
   generatedTitle: z.optional(z.boolean()),
   pinned: z.optional(z.boolean()),
   unread: z.optional(z.boolean()),
+  /** The agents' names for all sessions that the chat ever had: they are deleted with it. */
+  everySession: z.optional(z.array(z.string())),
   agentCommands: z.optional(z.array(record({ name: z.string() }))),
   threadProvider: z.optional(z.string()),
   /** Chosen while the chat was busy: it counts from the next turn on. */
@@ -112,7 +114,12 @@ export const chatSummarySchema = record({
 export type ChatSummary = z.infer<typeof chatSummarySchema>;
 
 /** Nothing in the list needs them, and in 5,000 rows they would weigh megabytes. */
-const { agentCommands: _commands, agentThreads: _threads, ...rowFields } = chatSummarySchema.shape;
+const {
+  agentCommands: _commands,
+  agentThreads: _threads,
+  everySession: _sessions,
+  ...rowFields
+} = chatSummarySchema.shape;
 
 /** A row of the chat list that pages show. */
 export const chatListRowSchema = record({

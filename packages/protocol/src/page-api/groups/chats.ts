@@ -56,6 +56,8 @@ export const chats = {
   shown: post("chats:shown", [{ chatId: z.nullable(id) }]),
   create: call("chats:create", [{ options: input<ChatOptions>() }], chatRecordSchema),
   update: call("chats:update", [chatId, { changes: input<ChatChanges>() }], chatSummarySchema),
+  /** How many files go with the chat, since they were made in its own folder. */
+  ownFiles: call("chats:own-files", [chatId], z.number()),
   /** False when the chat was kept: it was no empty draft, and only such was to go. */
   delete: call(
     "chats:delete",
