@@ -7,6 +7,7 @@ import { settings } from "@zundra/protocol/settings";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { pageOrigin } from "@zundra/shell/page/page-files";
 import { forwardEvents } from "../event-forwarding.ts";
+import { removeTemporaryFolders } from "../files/temporary-folders.ts";
 import { inBackground } from "../in-background.ts";
 import { resolveEngineProxyEnv } from "../network/child-network-env.ts";
 import { createAttention } from "../notifications/attention.ts";
@@ -181,7 +182,9 @@ export function openWorkbench(options: WorkbenchStart) {
     onProblem,
   };
   const workbench: Workbench = createWorkbench(workbenchOptions);
-  const { store, chats } = workbench;
+  const { store, chats, tidying } = workbench;
+  tidying.add((before) => dependencies.removeOlder(before));
+  tidying.add(removeTemporaryFolders);
   const findChat: FindChat = async (chatId) => {
     const copy = store.summary(chatId) ? undefined : await options.cloudCopy(chatId);
     return copy ?? { workbench, chatId };

@@ -6,7 +6,7 @@ import { isUuid } from "../uuid.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { removeNamedInRecords } from "./named-in-records.ts";
 
-type Store = Pick<ChatStore, "directory" | "summaries" | "summary">;
+type Store = Pick<ChatStore, "directory" | "flush" | "summaries" | "summary">;
 
 /** Removes files of deleted chats: at once, or with the last chat that was copied from them. */
 export async function removeFilesOfDeleted(
@@ -47,6 +47,8 @@ export async function removeUnusedAttachments(
     }
   }
   const unnamed = new Set(paths.keys());
+  if (unnamed.size === 0) return;
+  await store.flush();
   await removeNamedInRecords(root, unnamed);
   for (const id of unnamed) await rm(paths.get(id) ?? "", { force: true });
 }

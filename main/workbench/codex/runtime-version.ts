@@ -1,9 +1,11 @@
 import { constants, cpSync, existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import { UserError } from "@zundra/protocol/user-error";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
+import { entriesOf } from "../../files/remove-named.ts";
 
 /** Which engine version owns the data below a folder: another one may migrate or misread it. */
 interface Stamp {
@@ -137,6 +139,15 @@ function checkpointRuntimeData(root: string, from: string, to: string): void {
     mode: constants.COPYFILE_FICLONE,
     filter: isData,
   });
+}
+
+/** Removes the copies of earlier versions' data, once nobody goes back to these any more. */
+export async function removeOldCheckpoints(root: string, before: number): Promise<void> {
+  const folder = join(root, "runtime/checkpoints");
+  for (const { name } of await entriesOf(folder)) {
+    const path = join(folder, name);
+    if (lstatSync(path).mtimeMs < before) await rm(path, { recursive: true, force: true });
+  }
 }
 
 /** Leaves out what belongs to a running engine: sockets, pipes and the copy that it runs from. */

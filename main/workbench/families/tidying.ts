@@ -4,6 +4,7 @@ import { removeUnnamedContents } from "../checkpoints/unnamed-contents.ts";
 import type { Eraser } from "../chats/chat-remains.ts";
 import { removeFilesOfDeleted, removeUnusedAttachments } from "../chats/left-attachments.ts";
 import { removeNamedInRecords } from "../chats/named-in-records.ts";
+import { removeOldCheckpoints } from "../codex/runtime-version.ts";
 import { Tidying } from "../tidying.ts";
 import type { Families } from "../workbench.ts";
 import type { Family } from "./family.ts";
@@ -40,6 +41,7 @@ export const tidyingFamily: Family<"tidying"> = {
       if (!turns.isAnyBusy) void remains.erase();
     });
     tidying.add(() => remains.erase());
+    tidying.add((before) => removeOldCheckpoints(root, before));
     tidying.add((before) => removeUnusedAttachments(root, store, before));
     tidying.add((before) => removeContents(all, ({ mtimeMs }) => mtimeMs < before));
     ending.add({

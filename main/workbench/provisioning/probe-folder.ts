@@ -1,22 +1,21 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { inWorkFolder, removeAbandoned } from "./staging.ts";
 
-/** Gives `work` a folder that never outlives the program. */
+/** Gives `work` a folder that never outlives the program; what was left by a killed one goes first. */
 export async function inProbeFolder<Result>(
   prefix: string,
   work: (folder: string) => Promise<Result>,
 ): Promise<Result> {
-  const folder = mkdtempSync(join(tmpdir(), prefix));
-  const removeAtExit = () => rmSync(folder, { recursive: true, force: true });
-  process.once("exit", removeAtExit);
-  try {
-    return await work(folder);
-  } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 }).then(
-      () => process.off("exit", removeAtExit),
-      () => {},
-    );
-  }
+  await removeAbandoned(tmpdir(), new RegExp(`^${prefix}(\\d+)-\\w+$`));
+  return inWorkFolder(join(tmpdir(), prefix), async (folder) => {
+    const removeAtExit = () => rmSync(folder, { recursive: true, force: true });
+    process.once("exit", removeAtExit);
+    try {
+      return await work(folder);
+    } finally {
+      process.off("exit", removeAtExit);
+    }
+  });
 }

@@ -8,6 +8,7 @@ import { findIncludedAgent, type IncludedAgent } from "./bundled-runtimes.ts";
 import { explainDiskFailure } from "./disk-failure.ts";
 import { ZundraAcpDelivery } from "./engine-delivery.ts";
 import { installNpmRuntime } from "./npm-runtime.ts";
+import { removeOlderRuntimes } from "./older-runtimes.ts";
 import { checkPreparedRuntime } from "./prepared-runtime.ts";
 import type { PreparationReport, RuntimePreparationProgress } from "./preparation-progress.ts";
 import { readRuntimeManifest, type RuntimeInstallManifest } from "./runtime-manifest.ts";
@@ -168,6 +169,14 @@ export class RuntimeDependencies extends EventEmitter<{ progress: [RuntimePrepar
   /** Removes what a killed program left of its preparations. */
   removeAbandoned(): Promise<void> {
     return removeAbandonedStaging(this.#options.root);
+  }
+
+  /** Removes earlier versions of what has been here since before that time. */
+  async removeOlder(before: number): Promise<void> {
+    for (const agent of ["codex", "claude"] as const) {
+      const present = this.destination(agent, this.manifest(agent));
+      await removeOlderRuntimes(present, new RegExp(`^${agent}-\\d`), before);
+    }
   }
 
   async #prepare(kind: RuntimeKind, signal: AbortSignal): Promise<string> {

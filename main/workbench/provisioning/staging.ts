@@ -25,7 +25,15 @@ export async function inStagingFolder<Result>(
   mkdirSync(root, { recursive: true, mode: 0o700 });
   secureRuntimeDirectory(root);
   await removeAbandonedStaging(root);
-  const folder = mkdtempSync(join(root, `zundra-${agent}-install-${process.pid}-`));
+  return inWorkFolder(join(root, `zundra-${agent}-install-`), work);
+}
+
+/** Gives `work` a new folder of that name and the process's number, and removes it afterwards. */
+export async function inWorkFolder<Result>(
+  prefix: string,
+  work: (folder: string) => Promise<Result>,
+): Promise<Result> {
+  const folder = mkdtempSync(`${prefix}${process.pid}-`);
   inUse.add(basename(folder));
   try {
     return await work(folder);
@@ -35,10 +43,13 @@ export async function inStagingFolder<Result>(
   }
 }
 
-/** Removes the work folders whose program was killed before it could do so itself. */
-export async function removeAbandonedStaging(root: string): Promise<void> {
+export const removeAbandonedStaging = (root: string): Promise<void> =>
+  removeAbandoned(root, stagingName);
+
+/** Removes the work folders whose program was killed before it could do so itself. The names tell its number. */
+export async function removeAbandoned(root: string, names: RegExp): Promise<void> {
   for (const name of await readdir(root).catch(() => [])) {
-    const owner = stagingName.exec(name)?.[1];
+    const owner = names.exec(name)?.[1];
     const folder = join(root, name);
     if (!owner || inUse.has(name)) continue;
     if (Number(owner) === process.pid || !isRunning(Number(owner)) || isOld(folder)) {
