@@ -10,7 +10,7 @@ const names =
 export async function removeTemporaryFolders(before: number): Promise<void> {
   for (const name of (await readdir(tmpdir())).filter((entry) => names.test(entry))) {
     const path = join(tmpdir(), name);
-    const { mtimeMs = before } = await stat(path).catch(() => ({}) as { mtimeMs?: number });
-    if (mtimeMs < before) await rm(path, { recursive: true, force: true });
+    const status = await stat(path).catch(() => undefined);
+    if (status && status.mtimeMs < before) await rm(path, { recursive: true, force: true });
   }
 }

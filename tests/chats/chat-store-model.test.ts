@@ -5,8 +5,11 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { expect, test } from "vitest";
 import { ChatStore } from "../../main/workbench/chats/chat-store.ts";
+import { collectGarbage } from "../doubles/garbage.ts";
 import { ManualClock } from "../doubles/manual-clock.ts";
 import { doRandomSteps } from "./random-steps.ts";
+
+const restMs = 10 * 60_000;
 
 /** Everything of a chat that the test changes. */
 interface Chat {
@@ -51,6 +54,8 @@ test("whatever is done to chats, the store has what a plain list would have, als
           const id = anyChat();
           if (!id) return;
           const chat = await store.open(id);
+          // The store lets go of it while somebody still works on it.
+          if (chance.below(4) === 0) await clock.pass(restMs);
           const isImmediate = chance.below(2) === 0;
           store.changed(chat, isImmediate, chance.below(2) === 0, work(chat));
           note(id, chatOf(chat), isImmediate);
@@ -100,6 +105,10 @@ test("whatever is done to chats, the store has what a plain list would have, als
             const id = anyChat();
             if (id) store.delete(id);
             states.delete(id);
+          },
+          rest: async () => {
+            await clock.pass(restMs);
+            await collectGarbage();
           },
           wait: () => void clock.pass(chance.below(2) * 500),
           goOn: () => new Promise((resolve) => setTimeout(resolve, chance.below(4))),

@@ -16,6 +16,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { DamagedFileError } from "@zundra/system/damaged-file";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { collectGarbage } from "../../../tests/doubles/garbage.ts";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import { ChatStore } from "./chat-store.ts";
 
@@ -73,12 +74,31 @@ test("a start reads the index alone, and a chat when it is opened", async () => 
   rmSync(chatFile(id));
   const store = open();
   expect(store.summaries()).toMatchObject([{ id, agent: "codex", turnCount: 2 }]);
-  expect(() => store.get(id)).toThrow("must be opened");
+  expect(() => store.get(id)).toThrow("Couldn’t open this chat’s history.");
   await expect(store.open(id)).rejects.toThrow("Couldn’t open this chat’s history.");
   writeFileSync(chatFile(id), file);
   const [first, second] = await Promise.all([store.open(id), store.open(id)]);
   expect([first.turns.length, first === second, store.get(id) === first]).toEqual([2, true, true]);
   expect(problems).toEqual([]);
+});
+
+test("a chat that rests leaves the memory, and a record that somebody still has stays the chat's", async () => {
+  const id = await saveChat();
+  const clock = new ManualClock();
+  const store = open(clock);
+  const left = new WeakRef(await store.open(id));
+  const other = store.create({});
+  await clock.pass(10 * 60_000);
+  await collectGarbage();
+  expect(left.deref()).toBeUndefined();
+  expect(clock.pending).toBe(0);
+
+  other.turns.push(turnOf("late"));
+  store.changed(other, true);
+  expect([store.get(other.id), await store.open(other.id)]).toEqual([other, other]);
+  await store.stop();
+  expect((await open().open(other.id)).turns).toHaveLength(1);
+  expect(store.get(id).turns).toHaveLength(2);
 });
 
 test("what ran when the program ended is interrupted, however deep it lies", async () => {

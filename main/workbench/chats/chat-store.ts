@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { UserError } from "@zundra/protocol/user-error";
 import { type Clock, steadyClock } from "@zundra/system/clock";
@@ -15,6 +16,9 @@ import { nothingRecorded, type RecordedResults } from "./repairs/recorded-result
 import { SdkImageReads } from "./repairs/sdk-image-reads.ts";
 import { mergeTurns, normalizeTurns } from "./disk/stored-turns.ts";
 import { isUuid } from "../uuid.ts";
+
+/** A chat that nobody has used for so long leaves the memory. */
+const restMs = 5 * 60_000;
 
 export interface ChatStoreOptions {
   recorded?: RecordedResults;
@@ -35,6 +39,8 @@ export class ChatStore {
   readonly #saver: ChatSaver;
   readonly #recorded: RecordedResults;
   readonly #onProblem: (error: unknown) => void;
+  readonly #clock: Clock;
+  #cancelRest: (() => void) | undefined;
   readonly #chats = new Map<string, HeldChat>();
   #lastTimestamp = 0;
 
@@ -43,6 +49,7 @@ export class ChatStore {
     this.#root = root;
     this.#recorded = recorded;
     this.#onProblem = onProblem;
+    this.#clock = clock;
     this.#folders = new ChatFolders(root);
     this.#index = new ChatIndex(root, onProblem);
     this.#saver = new ChatSaver({
@@ -83,6 +90,7 @@ export class ChatStore {
     }
     this.#chats.set(id, chat);
     chat.hold(record);
+    this.#use(chat);
     this.#saver.list(chat);
     return record;
   }
@@ -93,16 +101,20 @@ export class ChatStore {
    */
   async open(id: string): Promise<ChatRecord> {
     const chat = this.#held(id);
+    this.#use(chat);
     if (chat.open) return chat.open.record;
     chat.opening ??= this.#read(chat).finally(() => (chat.opening = undefined));
     return chat.opening;
   }
 
-  /** The record of a chat that is open: always the same object. */
+  /** The same for those who can't wait. They hold up the program if nobody has opened the chat of late. */
   get(id: string): ChatRecord {
-    const { open } = this.#held(id);
-    if (!open) throw new Error("The chat must be opened first.");
-    return open.record;
+    const chat = this.#held(id);
+    this.#use(chat);
+    if (chat.open) return chat.open.record;
+    const record = chat.files.readAtOnce();
+    const isImproved = doAtOnce(normalizeTurns(this.#root, record, this.#recorded));
+    return this.#hold(chat, record, isImproved);
   }
 
   /**
@@ -113,16 +125,16 @@ export class ChatStore {
     id: string,
     accepts: (texts: readonly Buffer[]) => PausingWork<boolean>,
   ): Promise<ChatRecord | undefined> {
-    const { open, files } = this.#held(id);
-    if (open) return open.record;
+    const { loaded, files } = this.#held(id);
+    if (loaded) return loaded.record;
     const record = await files.readIf(accepts);
     return record && { ...record, turns: mergeTurns(record.turns) };
   }
 
   /** The open chat that has this thread. */
   byThread(threadId: string): ChatRecord | undefined {
-    const isOwner = ({ open }: HeldChat) => open?.record.threadId === threadId;
-    return [...this.#chats.values()].find(isOwner)?.open?.record;
+    const isOwner = ({ loaded }: HeldChat) => loaded?.record.threadId === threadId;
+    return [...this.#chats.values()].find(isOwner)?.loaded?.record;
   }
 
   /** The chats in short, as they were last reported, newest first. They are the store's own: not to be changed. */
@@ -178,6 +190,8 @@ export class ChatStore {
 
   /** As `flush`, but what fails is not tried again. The store can be used on. */
   stop(): Promise<void> {
+    this.#cancelRest?.();
+    this.#cancelRest = undefined;
     return this.#saver.stop();
   }
 
@@ -228,15 +242,41 @@ export class ChatStore {
     const record = await chat.files.read();
     const isImproved = await doInSteps(normalizeTurns(this.#root, record, this.#recorded));
     this.#held(chat.id);
-    chat.hold(record);
+    return this.#hold(chat, record, isImproved);
+  }
+
+  #hold(chat: HeldChat, record: ChatRecord, isImproved: boolean): ChatRecord {
+    // Somebody could not wait, and has the chat already.
+    if (chat.open) return chat.open.record;
+    const { changes } = chat.hold(record);
     if (isImproved) {
-      chat.open?.changes.add(undefined);
+      changes.add(undefined);
       this.#saver.saveLater(chat);
     }
     return record;
   }
 
+  #use(chat: HeldChat): void {
+    chat.usedAt = this.#clock.now();
+    this.#cancelRest ??= this.#clock.after(restMs, () => this.#letGo());
+  }
+
+  /** Lets go of chats that rest. */
+  #letGo(): void {
+    const open = [...this.#chats.values()].filter(({ loaded }) => loaded);
+    const resting = open.filter(
+      (chat) =>
+        this.#clock.now() - chat.usedAt >= restMs &&
+        !isChatActive(chat.summary) &&
+        this.#saver.isSaved(chat),
+    );
+    for (const chat of resting) chat.letGo();
+    const isDone = resting.length === open.length;
+    this.#cancelRest = isDone ? undefined : this.#clock.after(restMs / 5, () => this.#letGo());
+  }
+
   #save(chat: HeldChat, immediate: boolean, touch: boolean): void {
+    this.#use(chat);
     chat.report(touch ? this.nextTimestamp() : undefined);
     if (immediate) this.#saver.saveNow(chat);
     else this.#saver.saveLater(chat);

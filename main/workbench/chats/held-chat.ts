@@ -15,15 +15,22 @@ export interface OpenChat {
   changes: ChatChanges;
 }
 
+/** By their records, as long as anybody has these. */
+const openChats = new WeakMap<ChatRecord, OpenChat>();
+
 /**
- * A chat as the store has it in memory: at first only its row of the index, later the whole record. With
+ * A chat as the store has it in memory: at first only its row of the index, the whole record while it is used. With
  * thousands of chats it matters that rows and their texts are made once and not at every listing.
  */
 export class HeldChat {
   readonly id: string;
   /** Grows with every change. */
   revision = 0;
-  open: OpenChat | undefined;
+  #open: OpenChat | undefined;
+  /** The record that was let go of. Whoever still has it may change it. */
+  #left: WeakRef<ChatRecord> | undefined;
+  /** When somebody last asked for the record. */
+  usedAt = 0;
   /** Fields that were changed while the chat wasn't open. */
   fields: Partial<ChatRecord> = {};
   /** When its file may be written anew, if the chat changes all the time. */
@@ -41,6 +48,28 @@ export class HeldChat {
     this.#folders = folders;
     this.#summary = summary;
     this.#saved = summary;
+  }
+
+  /** There is never more than one record of a chat: one that somebody still has is taken back. */
+  get open(): OpenChat | undefined {
+    const left = this.#left?.deref();
+    if (left) this.#open = openChats.get(left);
+    this.#left = undefined;
+    return this.#open;
+  }
+
+  /** The same, but a chat that was let go of stays so. */
+  get loaded(): OpenChat | undefined {
+    return this.#open;
+  }
+
+  /** The chat is on disk, and nobody needs it now. */
+  letGo(): void {
+    if (!this.#open) return;
+    // Made from the record, if it wasn't yet.
+    void this.summary;
+    this.#left = new WeakRef(this.#open.record);
+    this.#open = undefined;
   }
 
   get files(): ChatFiles {
@@ -67,15 +96,16 @@ export class HeldChat {
   }
 
   /** Takes the chat as it was read from its files. What was changed meanwhile is newer. */
-  hold(record: ChatRecord): ChatRecord {
+  hold(record: ChatRecord): OpenChat {
     const changes = new ChatChanges();
     changes.saved(withIds(record.turns));
     assignFields(record, { ...this.fields, status: this.summary.status });
     noteSessions(record);
-    this.open = { record, changes };
+    this.#open = { record, changes };
+    openChats.set(record, this.#open);
     this.fields = {};
     this.#summary = undefined;
-    return record;
+    return this.#open;
   }
 
   setFields(fields: ChatFields): void {

@@ -72,6 +72,11 @@ export class ChatSaver {
     this.#wait(writeDelayMs);
   }
 
+  /** Whether all that was changed is on disk, if only beside the chat's file. */
+  isSaved(chat: HeldChat): boolean {
+    return !this.#unsaved.has(chat) && !chat.loaded?.changes.isUnclear;
+  }
+
   forget(chat: HeldChat): void {
     this.#unsaved.delete(chat);
     this.#behind.delete(chat);
