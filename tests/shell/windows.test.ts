@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { LoadFailure, ShellWindow, WindowEvent } from "@zundra/shell/desktop-shell";
+import { collectGarbage } from "../doubles/garbage.ts";
 import { startShell, until, userOf, type RunningShell } from "./start-shell.ts";
 
 let running: RunningShell;
@@ -72,6 +73,15 @@ describe("a window", () => {
     window.focus();
     await until(() => window.isFocused());
     expect(running.shell.windows.focused()).toBe(window);
+  });
+
+  test("leaves the memory when it was closed", async () => {
+    const left = new WeakRef(await running.open("page.html"));
+    left.deref()?.destroy();
+    await until(async () => {
+      await collectGarbage();
+      return left.deref() === undefined;
+    });
   });
 
   test("closes when the user wants it and no listener holds it back", async () => {

@@ -1,3 +1,4 @@
+import { UntilEnd } from "../browser/until-end.ts";
 import type { NewTarget, WindowBrowser } from "../browser/window-browser.ts";
 import type { Rectangle, ShellWindow, WindowOptions, Windows } from "../desktop-shell.ts";
 import type { Area, BrowserWindow } from "../in-page/companion/chrome-api.ts";
@@ -29,6 +30,7 @@ interface OpenWindow {
 export class ShellWindows implements Windows {
   readonly #options: Options;
   readonly #open = new Map<number, OpenWindow>();
+  readonly #ends = new WeakMap<WindowBrowser, UntilEnd>();
   readonly #allClosed = new Listeners();
   readonly onAllClosed = this.#allClosed.add;
   #lastId = 0;
@@ -165,8 +167,9 @@ export class ShellWindows implements Windows {
       },
     );
     // A browser that was killed tells nothing of its pages.
-    const ended = browser.ended.then(() => Promise.reject(new Error("The browser has ended.")));
-    await Promise.race([loaded, ended]);
+    const untilEnd = this.#ends.get(browser) ?? new UntilEnd(browser.ended);
+    this.#ends.set(browser, untilEnd);
+    await untilEnd.wait(loaded);
     const activate = () => companion.worker("focusWindow", shown.id);
     const { targetId = "", host } = target ?? {};
     const { id: windowId } = shown;
