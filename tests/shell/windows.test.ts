@@ -78,10 +78,11 @@ describe("a window", () => {
   test("leaves the memory when it was closed", async () => {
     const left = new WeakRef(await running.open("page.html"));
     left.deref()?.destroy();
-    await until(async () => {
+    const isLeft = async () => {
       await collectGarbage();
-      return left.deref() === undefined;
-    });
+      return left.deref() !== undefined;
+    };
+    await expect.poll(isLeft).toBe(false);
   });
 
   test("closes when the user wants it and no listener holds it back", async () => {

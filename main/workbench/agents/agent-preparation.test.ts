@@ -4,6 +4,9 @@ import { expect, test, vi } from "vitest";
 import type { ClaudeAgent, ClaudeInstallation } from "../claude/claude-agent.ts";
 import type { CoreEngine } from "../provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
+import { testWorkbench } from "../../../tests/doubles/test-workbench.ts";
+import type { AgentSurroundings } from "../workbench-options.ts";
+import { Agents } from "./agents.ts";
 import { AgentPreparation } from "./agent-preparation.ts";
 
 const missing: ClaudeInstallation = {
@@ -30,6 +33,7 @@ function openPreparation(...found: ClaudeInstallation[]) {
     claude: { inspect: async () => found.shift() ?? missing } as ClaudeAgent,
     emit: (event) => events.push(event),
   });
+  preparation.follow();
   return { preparation, dependencies, core, events };
 }
 
@@ -104,10 +108,27 @@ test("our own engine is fetched for Zundra alone, where it has a build", async (
     ownEngine,
     emit: (event) => events.push(event),
   });
+  preparation.follow();
   const { signal } = new AbortController();
   expect(await preparation.prepare("zundra", signal)).toEqual({ ready: true, version: "1.5.9" });
   expect(ensure).toHaveBeenCalledWith("zundra-acp", signal);
   expect(events.splice(0)).toEqual([{ type: "agents-updated" }]);
   dependencies.emit("progress", { agent: "codex", phase: "downloading", percent: 5 });
   expect(events.map((event) => "agent" in event && event.agent)).toEqual(["codex"]);
+});
+
+test("a workbench that ends before the program listens to nothing that outlives it", async () => {
+  const dependencies = new EventEmitter();
+  const engines = { dependencies, getCoreBinary: () => "", templatePath: "" } as never;
+  const makeAgents = (surroundings: AgentSurroundings) => new Agents(surroundings);
+  const cloud = { instructions: () => "" } as never;
+  for (const [more, listeners] of [
+    [{}, 1],
+    [{ cloud }, 0],
+  ] as const) {
+    const bench = testWorkbench({} as never, { engines, makeAgents, ...more });
+    expect(dependencies.listenerCount("progress")).toBe(listeners);
+    dependencies.removeAllListeners();
+    await bench.close();
+  }
 });

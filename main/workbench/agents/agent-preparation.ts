@@ -28,8 +28,12 @@ export class AgentPreparation {
   #waiting = 0;
 
   constructor(options: AgentPreparationOptions) {
-    const { dependencies, core, ownEngine, emit } = options;
     this.#options = options;
+  }
+
+  /** Tells of all preparations, whoever has asked for them, as long as the program runs. */
+  follow(): void {
+    const { dependencies, core, ownEngine, emit } = this.#options;
     const tell = (progress: RuntimePreparationProgress) => {
       emit({ type: "runtime-preparation", ...progress });
       if (progress.agent !== "codex" || ownEngine?.isSupported) return;

@@ -84,6 +84,8 @@ export class Agents implements AgentRoom {
     const { engines, ownEngine } = options;
     this.#engine = makeEngineRuntime(surroundings);
     this.preparation = new AgentPreparation({ ...engines, ownEngine, claude: parts.claude, emit });
+    // That of a chat of the cloud ends long before the program does, and its windows hear of it anyway.
+    if (!options.cloud) this.preparation.follow();
     // A program that was killed could not do it any more.
     const latest = surroundings.store.summaries(true).slice(0, 20);
     const folders = latest.flatMap(({ cwd, additionalDirectories = [] }) => [

@@ -258,11 +258,17 @@ export class ChatStore {
 
   #use(chat: HeldChat): void {
     chat.usedAt = this.#clock.now();
-    this.#cancelRest ??= this.#clock.after(restMs, () => this.#letGo());
+    this.#cancelRest ??= this.#letGoIn(restMs);
   }
 
-  /** Lets go of chats that rest. */
-  #letGo(): void {
+  /** A timer doesn't keep the store of a workbench that has ended. */
+  #letGoIn(delayMs: number): () => void {
+    const store = new WeakRef(this);
+    return this.#clock.after(delayMs, () => store.deref()?.letGo());
+  }
+
+  /** Lets go of chats that rest. The store does so by itself. */
+  letGo(): void {
     const open = [...this.#chats.values()].filter(({ loaded }) => loaded);
     const resting = open.filter(
       (chat) =>
@@ -272,7 +278,7 @@ export class ChatStore {
     );
     for (const chat of resting) chat.letGo();
     const isDone = resting.length === open.length;
-    this.#cancelRest = isDone ? undefined : this.#clock.after(restMs / 5, () => this.#letGo());
+    this.#cancelRest = isDone ? undefined : this.#letGoIn(restMs / 5);
   }
 
   #save(chat: HeldChat, immediate: boolean, touch: boolean): void {

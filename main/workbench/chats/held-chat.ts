@@ -66,8 +66,10 @@ export class HeldChat {
   /** The chat is on disk, and nobody needs it now. */
   letGo(): void {
     if (!this.#open) return;
-    // Made from the record, if it wasn't yet.
-    void this.summary;
+    // A short text that was cut out of a long one keeps all of that in memory, until it is copied.
+    const summary = structuredClone(this.summary);
+    this.#saved = this.#saved === this.#summary ? summary : structuredClone(this.#saved);
+    this.#summary = summary;
     this.#left = new WeakRef(this.#open.record);
     this.#open = undefined;
   }

@@ -1,26 +1,31 @@
 /** Fails whatever needs the browser when that ends. The promise of the end itself would remember all who ever asked. */
 export class UntilEnd {
-  readonly #waiting = new Set<() => void>();
+  readonly #waiting = new Set<(error: Error) => void>();
   #hasEnded = false;
 
   constructor(ended: Promise<unknown>) {
-    void ended.then(() => {
-      this.#hasEnded = true;
-      for (const fail of this.#waiting) fail();
-    });
+    void this.#watch(ended);
   }
 
   async wait<Result>(work: Promise<Result>): Promise<Result> {
-    let fail = () => {};
+    if (this.#hasEnded) throw hasEnded();
+    let fail: ((error: Error) => void) | undefined;
     const end = new Promise<never>((_resolve, reject) => {
-      fail = () => reject(new Error("The browser has ended."));
+      fail = reject;
+      this.#waiting.add(reject);
     });
-    this.#waiting.add(fail);
-    if (this.#hasEnded) fail();
     try {
       return await Promise.race([work, end]);
     } finally {
-      this.#waiting.delete(fail);
+      if (fail) this.#waiting.delete(fail);
     }
   }
+
+  async #watch(ended: Promise<unknown>): Promise<void> {
+    await ended;
+    this.#hasEnded = true;
+    for (const fail of this.#waiting) fail(hasEnded());
+  }
 }
+
+const hasEnded = () => new Error("The browser has ended.");
