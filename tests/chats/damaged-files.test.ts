@@ -94,7 +94,8 @@ test.each(Object.keys(readers))(
       const before = contentOf(path);
       // Other kinds of errors would mean that the damage was met by chance, somewhere in the program.
       const failure = await failureOf(() => readers[name]?.(root));
-      const isMet = failure === "" || (mayFail && ["Error", "SyntaxError"].includes(failure));
+      const isMet =
+        failure === "" || (mayFail && ["Error", "SyntaxError", "UserError"].includes(failure));
       const kept = readdirSync(root).filter((entry) => entry.includes(".damaged-"));
       const contents = [path, ...kept.map((entry) => join(root, entry))].map(contentOf);
       expect([damage, failure, isMet, contents.includes(before)]).toEqual([

@@ -117,10 +117,11 @@ test("our own engine is fetched for Zundra alone, where it has a build", async (
   expect(events.map((event) => "agent" in event && event.agent)).toEqual(["codex"]);
 });
 
+const makeAgents = (surroundings: AgentSurroundings) => new Agents(surroundings);
+
 test("a workbench that ends before the program listens to nothing that outlives it", async () => {
   const dependencies = new EventEmitter();
   const engines = { dependencies, getCoreBinary: () => "", templatePath: "" } as never;
-  const makeAgents = (surroundings: AgentSurroundings) => new Agents(surroundings);
   const cloud = { instructions: () => "" } as never;
   for (const [more, listeners] of [
     [{}, 1],
