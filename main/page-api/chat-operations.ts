@@ -89,6 +89,7 @@ export function chatOperations(options: ChatOperationsOptions): Handlers<ChatCha
     "chats:action"(_page, chatId, action, input) {
       if (action === "compact") return actions.compact(chatId);
       if (action === "review") return actions.review(chatId);
+      if (action === "undo" || action === "redo") return actions.bringBack(chatId, action);
       return actions.fork(chatId, input ?? {});
     },
     "chats:answer": (_page, requestId, answer) => requests.answer(requestId, answer ?? {}),

@@ -67,7 +67,11 @@ test("an undo takes back what the agent did, and no line that the user wrote", (
           undo: async () => {
             const first = chance.below(turns.length || 1);
             const before = contents();
-            await store.executeRestore({ id: "chat", cwd: folder, turns }, `${first}`, "smart");
+            await store.executeRestore({
+              chat: { id: "chat", cwd: folder, turns },
+              turnId: `${first}`,
+              mode: "smart",
+            });
             const after = contents();
             for (const [path, text] of before) {
               const own = text.split("\n").filter((line) => line.startsWith("user"));

@@ -88,7 +88,11 @@ async function rollBack(chat: DeviceChat, order: TurnOrder): Promise<unknown> {
   const { checkpoints } = chat.workbench;
   const named = (plan: RestorePlan) => ({ ...plan, chatId, turnId });
   if (mode === "check") return named(await checkpoints.planRestore(place, first));
-  const result = await checkpoints.executeRestore(place, first, mode === "force" ? mode : "smart");
+  const result = await checkpoints.executeRestore({
+    chat: place,
+    turnId: first,
+    mode: mode === "force" ? mode : "smart",
+  });
   return { ...result, plan: named(result.plan) };
 }
 

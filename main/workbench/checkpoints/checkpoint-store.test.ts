@@ -19,6 +19,7 @@ import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { CheckpointStore } from "./checkpoint-store.ts";
 import type { RestoreMode } from "./restore.ts";
+import { WritingTimes } from "./writing-times.ts";
 
 const limit = 4 * 1024 * 1024;
 let root: string;
@@ -38,11 +39,14 @@ afterEach(() => {
 });
 
 const at = (name: string) => join(folder, name);
+/** What was written since a turn began. */
+let written: string;
 const read = (name: string) => (existsSync(at(name)) ? readFileSync(at(name), "utf8") : null);
 
 /** Writes the files; null removes one. */
 function edit(files: Record<string, string | null>): void {
   for (const [name, text] of Object.entries(files)) {
+    written += `${name} ${text}\n`;
     mkdirSync(dirname(at(name)), { recursive: true });
     if (text === null) rmSync(at(name));
     else writeFileSync(at(name), text);
@@ -60,16 +64,20 @@ function turnOf(id: string, items: TurnItem[] = []): TurnRecord {
 
 /** With it, everything that changes while a turn runs can be the agent's work. */
 const command: TurnItem = { id: "command", type: "commandExecution", command: "make" };
+/** It holds all that was written: the agent's work for sure. */
+const ownCommand: TurnItem = { ...command, id: "own" };
 
 /** A turn whose agent does `work` in the chat's folder. */
 async function runTurn(
   id: string,
   work: () => void | Promise<void>,
-  items: TurnItem[] = [command],
+  items: TurnItem[] = [ownCommand],
 ): Promise<TurnRecord> {
-  const turn = turnOf(id, items);
   await store.beginTurn("chat", folder, "folder");
+  written = "";
   await work();
+  const told = items.map((item) => (item === ownCommand ? { ...item, command: written } : item));
+  const turn = turnOf(id, told);
   await store.finalizeTurn("chat", turn, folder, "folder");
   return turn;
 }
@@ -80,7 +88,7 @@ function fileChange(path: string, kind: string, diff?: string, status = "complet
 
 const chatOf = (turns: TurnRecord[]) => ({ id: "chat", cwd: folder, turns });
 const restore = (turns: TurnRecord[], mode: RestoreMode = "smart") =>
-  store.executeRestore(chatOf(turns), turns[0]?.id ?? "", mode);
+  store.executeRestore({ chat: chatOf(turns), turnId: turns[0]?.id, mode });
 const statuses = async (turns: TurnRecord[]) => {
   const { files } = await store.planRestore(chatOf(turns), turns[0]?.id ?? "");
   return files.map((file) => file.status);
@@ -95,7 +103,7 @@ test("contents are kept under their hash, up to 4 MiB, for their owner alone", a
   const blob = join(root, "support/checkpoints/blobs/58", hash ?? "");
   expect(statSync(blob).mode & 0o777).toBe(0o600);
   expect((await store.files.snapshotFile(at("full"))).hash).not.toBeNull();
-  expect(await store.files.snapshotFile(at("over"))).toEqual({ exists: true, hash: null });
+  expect(await store.files.snapshotFile(at("over"))).toMatchObject({ exists: true, hash: null });
 
   writeFileSync(blob, "");
   expect(store.blobs.readBlob(hash)).toBeNull();
@@ -133,7 +141,7 @@ test("a turn's checkpoint tells what it added, changed and deleted, and undoing 
         "text.txt": "2",
         "node_modules/x.js": "2",
       }),
-    [fileChange("old/gone.sh", "add"), command],
+    [fileChange("old/gone.sh", "add"), ownCommand],
   );
   const second = await runTurn("two", () => edit({ "text.txt": "3" }));
   const kinds = first.checkpoint?.files.map((file) => `${file.kind} ${file.relativePath}`);
@@ -389,26 +397,81 @@ test("what a restore replaces can be found again, also where its copy was damage
   expect([read("a.txt"), store.blobs.readText(hash)]).toEqual(["1", "mine"]);
 });
 
-test("a killed restore leaves nothing in the user's folders, and long names are no hindrance", async () => {
+test("a killed restore is taken back at the next start, unless somebody has written since, and long names are no hindrance", async () => {
   const name = `${"長".repeat(83)}.txt`;
-  edit({ [name]: "1" });
-  const turn = await runTurn("one", () => edit({ [name]: "2" }));
-  let left = "";
-  const use = store.temporaryFiles.use.bind(store.temporaryFiles);
-  vi.spyOn(store.temporaryFiles, "use").mockImplementation((folders, work) =>
-    use(folders, async (temporary) => {
-      const result = await work(temporary);
-      edit({ [temporary]: "half" });
-      cpSync(join(root, "support"), join(root, "killed"), { recursive: true });
-      left = temporary;
-      return result;
-    }),
-  );
-  await restore([turn]);
-  expect([read(name), read(left)]).toEqual(["1", "half"]);
-  const reopened = new CheckpointStore(join(root, "killed"), () => false);
-  expect([read(left), reopened.blobs.readBlob("")]).toEqual([null, null]);
+  edit({ [name]: "1", "b.txt": "1", "old/c.txt": "1" });
+  const turn = await runTurn("one", () => edit({ [name]: "2", "b.txt": "2", "old/c.txt": null }));
+  const commit = () => {
+    edit({ "b.txt": "mine" });
+    cpSync(join(root, "support"), join(root, "killed"), { recursive: true });
+    void new CheckpointStore(join(root, "killed"), () => false).recover(
+      () => false,
+      async () => undefined,
+    );
+    throw new Error("The program was killed.");
+  };
+  const restored = store.executeRestore({
+    chat: chatOf([turn]),
+    turnId: "one",
+    mode: "smart",
+    commit,
+  });
+  await expect(restored).rejects.toThrow("killed");
+  expect([read(name), read("b.txt"), read("b (1).txt")]).toEqual(["2", "mine", "2"]);
+  expect(readdirSync(folder).toSorted()).toEqual(["b (1).txt", "b.txt", "old", name]);
   expect(readdirSync(join(root, "killed/checkpoints/restoring"))).toEqual([]);
+});
+
+test("what a command may have written stays until the user says whose it is, and what it removed comes back", async () => {
+  edit({ "a.txt": "1", "b.txt": "1", "large.bin": "" });
+  grow("large.bin");
+  const work = () => edit({ "a.txt": "2", "b.txt": null, "c.txt": "mine", "large.bin": null });
+  const turn = await runTurn("one", work, [command]);
+  const { files, hasConflicts } = await store.planRestore(chatOf([turn]), "one");
+  expect(hasConflicts).toBe(true);
+  expect(files.map(({ status, doubt = "" }) => `${status} ${doubt}`.trim())).toEqual([
+    "conflict unnamed",
+    "clean",
+    "conflict unnamed",
+    "conflict no-copy",
+  ]);
+  const texts = () => [read("a.txt"), read("b.txt"), read("c.txt"), read("large.bin")];
+  await restore([turn]);
+  expect(texts()).toEqual(["2", "1", "mine", null]);
+  expect(await restore([turn], "force")).toMatchObject({ skippedFiles: ["large.bin"] });
+  expect(texts()).toEqual(["1", "1", null, null]);
+});
+
+test("what changed while no command ran is nobody's work but the user's", async () => {
+  edit({ "a.txt": "1", "b.txt": "1" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 60_000 });
+  const times = new WritingTimes();
+  times.note({ ...command, status: "inProgress" });
+  vi.setSystemTime(Date.now() + 10_000);
+  times.note({ ...command, status: "completed" });
+  vi.useRealTimers();
+  const turn = turnOf("one", [command]);
+  await store.beginTurn("chat", folder, "folder");
+  edit({ "a.txt": "mine", "b.txt": null });
+  await store.finalizeTurn("chat", turn, folder, "folder", times);
+  expect(turn.checkpoint?.files.map(({ relativePath }) => relativePath)).toEqual(["b.txt"]);
+});
+
+test("changes beyond the files that are kept are known, and so is what a turn did before the program was killed", async () => {
+  edit(Object.fromEntries(Array.from({ length: 4010 }, (_, index) => [`${index}.txt`, "1"])));
+  await store.beginTurn("chat", folder, "folder", "one");
+  edit(Object.fromEntries(readdirSync(folder).map((name) => [name, "22"])));
+  const turn = turnOf("one", [command]);
+  const reopened = new CheckpointStore(join(root, "support"), () => false);
+  const save = vi.fn<() => void>();
+  await reopened.recover(
+    () => false,
+    async () => ({ turn, save }),
+  );
+  expect(save).toHaveBeenCalledOnce();
+  const files = turn.checkpoint?.files ?? [];
+  expect([files.length, files.filter(({ beforeHash }) => beforeHash).length]).toEqual([4010, 4000]);
+  expect(readdirSync(join(root, "support/checkpoints/running"))).toEqual([]);
 });
 
 test("a change that was stopped before it happened is no conflict for the earlier ones", async () => {
@@ -462,13 +525,14 @@ test("undoing keeps what another chat did in the same files while the turn ran",
   const mine = await runTurn(
     "one",
     () => edit({ "a.txt": "mine\n2\nmy\n4\ntheirs\n", "b.txt": "mine\n", "c.txt": "theirs" }),
-    [command, change("a.txt", 1, "1", "mine"), change("a.txt", 3, "3", "my")],
+    [ownCommand, change("a.txt", 1, "1", "mine"), change("a.txt", 3, "3", "my")],
   );
   mine.completedAt = theirs.completedAt = "2026-01-01T00:01:00.000Z";
   const other = { id: "other", title: "Other", cwd: folder, updatedAt: "", turns: [theirs] };
   const others = [{ ...other, status: "idle" as const }];
-  const undo = (mode: RestoreMode) => store.executeRestore(chatOf([mine]), "one", mode, others);
-  expect(await undo("smart")).toMatchObject({ restoredFilesCount: 2, skippedConflictCount: 1 });
+  const undo = (mode: RestoreMode) =>
+    store.executeRestore({ chat: chatOf([mine]), turnId: "one", mode, others });
+  expect(await undo("smart")).toMatchObject({ restoredFilesCount: 2, skippedConflictCount: 0 });
   expect([read("a.txt"), read("b.txt"), read("c.txt")]).toEqual([
     "1\n2\n3\n4\ntheirs\n",
     "1\n",

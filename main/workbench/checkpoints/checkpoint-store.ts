@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { lstatSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { ChatScope } from "@zundra/protocol/records/choices";
@@ -12,76 +12,140 @@ import {
   type FileSnapshot,
   FileSnapshots,
   FolderSnapshot,
+  isSameFile,
 } from "./file-snapshots.ts";
-import { executeRestore, type RestoreMode, type RestoreResult } from "./restore.ts";
+import { type Exchange, FileExchanges } from "./file-exchange.ts";
 import type { RelatedChat } from "./modifying-chat.ts";
+import { exchangeFiles, type Restore, type RestoreResult } from "./restore.ts";
 import { planRestore, type RestoredChat } from "./restore-plan.ts";
-import { TemporaryFiles } from "./temporary-files.ts";
+import { RunningTurns } from "./running-turns.ts";
 import { changesByPath, type NamedChange, relativePathOf, sortByPath } from "./turn-files.ts";
 import { applyReverseUnifiedDiff } from "./unified-diff.ts";
+import type { WritingTimes } from "./writing-times.ts";
+
+/** What a turn found, while it runs. */
+interface ActiveTurn {
+  found: Promise<FolderSnapshot>;
+  save: (found: FolderSnapshot) => Promise<void>;
+}
+
+/** A turn of a chat, and how to save it. */
+export interface FoundTurn {
+  turn: TurnRecord;
+  save: () => void;
+}
 
 /** Records which files each turn changes, and puts them back. */
 export class CheckpointStore {
   readonly blobs: BlobStore;
   readonly files: FileSnapshots;
-  readonly temporaryFiles: TemporaryFiles;
-  /** What running turns found, by chat. */
-  readonly #active = new Map<string, Promise<FolderSnapshot>>();
+  readonly #exchanges: FileExchanges;
+  readonly #running: RunningTurns;
+  /** By chat. */
+  readonly #active = new Map<string, ActiveTurn>();
   /** The end of all that was asked for so far, by chat. */
   readonly #ends = new Map<string, Promise<unknown>>();
 
-  constructor(root: string, isCloudPlaceholder: CloudPlaceholderTest) {
+  constructor(
+    root: string,
+    isCloudPlaceholder: CloudPlaceholderTest,
+    onProblem: (error: unknown) => void = () => undefined,
+  ) {
     this.blobs = new BlobStore(root);
     this.files = new FileSnapshots(this.blobs, isCloudPlaceholder);
-    this.temporaryFiles = new TemporaryFiles(root);
+    this.#exchanges = new FileExchanges(root, this.blobs, onProblem);
+    this.#running = new RunningTurns(root);
   }
 
   /**
    * Records what a turn finds. Its agent may write only after that. Fails with a cancellation when the turn is
-   * given up meanwhile, or begun anew.
+   * given up meanwhile, or begun anew. With the turn's id, what it found outlives the program.
    */
-  async beginTurn(key: string, folder: string, scope: ChatScope): Promise<void> {
-    const isWanted = () => this.#active.get(key) === found;
-    const found = this.#inOrder(key, () => this.#snapshot(folder, scope, isWanted));
-    this.#active.set(key, found);
+  async beginTurn(key: string, folder: string, scope: ChatScope, turnId?: string): Promise<void> {
+    const save = async (found: FolderSnapshot) => {
+      if (turnId !== undefined) await this.#running.save(key, { turnId, folder, scope }, found);
+    };
+    const isWanted = () => this.#active.get(key) === turn;
+    const found = this.#inOrder(key, async () => {
+      const snapshot = await this.#snapshot(folder, scope, isWanted);
+      if (isWanted()) await save(snapshot);
+      return snapshot;
+    });
+    const turn = { found, save };
+    this.#active.set(key, turn);
     await found;
     if (!isWanted()) throw new CancelledError("The turn was given up before it began.");
   }
 
   /** Records files that a running turn is about to change, wherever they lie. It may change them after that. */
   async capturePaths(key: string, folder: string, paths: readonly unknown[]): Promise<void> {
-    const found = this.#active.get(key) ?? Promise.resolve(new FolderSnapshot());
-    this.#active.set(key, found);
+    const turn = this.#active.get(key) ?? {
+      found: Promise.resolve(new FolderSnapshot()),
+      save: async () => undefined,
+    };
+    this.#active.set(key, turn);
     await this.#inOrder(key, async () => {
-      const { files } = await found;
+      const found = await turn.found;
+      let isNews = false;
       for (const named of paths) {
         if (typeof named !== "string" || named.trim() === "") continue;
         const path = resolve(folder, named);
-        if (!files.has(path)) files.set(path, await this.files.snapshotFile(path));
+        if (found.files.has(path)) continue;
+        // That there was nothing is known already.
+        isNews ||= !found.lacks(path);
+        found.files.set(path, await this.files.snapshotFile(path));
       }
+      if (isNews && this.#active.get(key) === turn) await turn.save(found);
     });
   }
 
   discardActiveTurn(key: string): void {
     this.#active.delete(key);
+    this.#running.remove(key);
   }
 
-  /** Notes on the turn which files it changed. */
+  /** Notes on the turn which files it changed. `times`: when it can have written files that no item names. */
   async finalizeTurn(
     key: string,
     turn: TurnRecord | undefined,
     folder: string,
     scope: ChatScope,
+    times?: WritingTimes,
   ): Promise<TurnCheckpoint | undefined> {
-    const found = this.#active.get(key);
+    const active = this.#active.get(key);
     this.#active.delete(key);
     return this.#inOrder(key, async () => {
       // Without its start, a turn that is looked at again can only seem to have changed less.
-      if (turn && (found || !turn.checkpoint)) {
-        await this.#record(turn, (await found) ?? new FolderSnapshot(), folder, scope);
+      if (turn && (active || !turn.checkpoint)) {
+        const found = (await active?.found) ?? new FolderSnapshot();
+        await this.#record(turn, found, folder, scope, times);
       }
+      if (!this.#active.has(key)) this.#running.remove(key);
       return turn?.checkpoint;
     });
+  }
+
+  /**
+   * Puts right what a killed program left: exchanges of files that were under way, and turns whose changes nobody
+   * recorded. To be called before anybody works with files.
+   */
+  recover(
+    isCommitted: (exchange: Exchange) => boolean,
+    findTurn: (chatId: string, turnId: string) => Promise<FoundTurn | undefined>,
+  ): Promise<unknown> {
+    this.#exchanges.recover(isCommitted);
+    const recorded = this.#running.list().map((chatId) =>
+      this.#inOrder(chatId, async () => {
+        const left = this.#running.read(chatId);
+        const found = left && (await findTurn(chatId, left.turnId));
+        if (found && !found.turn.checkpoint) {
+          await this.#record(found.turn, left.found, left.folder, left.scope);
+          found.save();
+        }
+        this.#running.remove(chatId);
+      }),
+    );
+    return Promise.allSettled(recorded);
   }
 
   planRestore(
@@ -95,13 +159,11 @@ export class CheckpointStore {
     });
   }
 
-  executeRestore(
-    chat: RestoredChat,
-    turnId: string,
-    mode: RestoreMode,
-    others: readonly RelatedChat[] = [],
-  ): Promise<RestoreResult> {
-    return this.#inOrder(chat.id, () => executeRestore(this, chat, turnId, mode, others));
+  /** Takes back what turns did to files, and saves what belongs to that: both or neither. */
+  executeRestore(restore: Restore): Promise<RestoreResult> {
+    const { blobs, files } = this;
+    const sources = { blobs, files, exchanges: this.#exchanges };
+    return this.#inOrder(restore.chat.id, () => exchangeFiles(sources, restore));
   }
 
   /** Gives up all turns that were not finalized, and ends when nothing is read or written any more. */
@@ -135,13 +197,18 @@ export class CheckpointStore {
     before: FolderSnapshot,
     folder: string,
     scope: ChatScope,
+    times?: WritingTimes,
   ): Promise<void> {
     const after = await this.#snapshot(folder, scope);
     const changes = changesByPath(turn.items, folder);
     const paths = new Set([...before.files.keys(), ...after.files.keys(), ...changes.keys()]);
     const compared = await mapInSteps(paths, async (path) => {
-      const change = await this.#compare(path, before, after, changes.get(path));
-      return change ? [{ path, relativePath: relativePathOf(folder, path), ...change }] : [];
+      const named = changes.get(path);
+      const change = await this.#compare(path, before, after, named);
+      const isOthers = change && !named && times && !times.include(changedAt(path));
+      return change && !isOthers
+        ? [{ path, relativePath: relativePathOf(folder, path), ...change }]
+        : [];
     });
     const files = sortByPath(compared.flat());
     // Changes that the agent took back itself leave nothing to undo, and that has to be known.
@@ -163,14 +230,20 @@ export class CheckpointStore {
     if (!found && !wasMissing && !wasOther && !change) return undefined;
     // A link that the turn put in a file's place leads to content that is not its work.
     const isReplaced = found && !wasOther && after.reached.has(path);
-    const left: FileSnapshot = isReplaced
+    const isKept = !found?.stamp;
+    const known = after.files.get(path);
+    const seen: FileSnapshot = isReplaced
       ? { exists: true, hash: null }
-      : (after.files.get(path) ?? (await this.files.snapshotFile(path)));
+      : known && Boolean(known.hash) === isKept
+        ? known
+        : await this.files.snapshotFile(path, isKept);
+    if (found && isSameFile(found, seen)) return undefined;
+    const left = isKept ? seen : await this.files.snapshotFile(path);
     const origin = found
       ? { isNew: !found.exists, hash: found.hash }
       : await this.#deduceOrigin(left.hash, change, wasMissing);
     if (origin.isNew && !left.exists) return undefined;
-    if (origin.hash === left.hash && (found || !change)) return undefined;
+    if (!found && !change && origin.hash === left.hash) return undefined;
     const isProven = found || origin.isNew || change?.kind !== "add";
     const diff = isProven ? change?.diff : undefined;
     return {
@@ -199,6 +272,9 @@ export class CheckpointStore {
     };
   }
 }
+
+/** Nothing for a file that is gone. */
+const changedAt = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.ctimeMs;
 
 /** A file is only called new or deleted when that is certain: restoring removes new files. */
 function kindOf(isNew: boolean, exists: boolean, change?: NamedChange): CheckpointFile["kind"] {

@@ -9,11 +9,13 @@ import type { BlobStore } from "./blob-store.ts";
 
 const maximumFileBytes = 4 * 1024 * 1024;
 const maximumDepth = 7;
-const maximumFiles = 4000;
+/** So many files are kept; of others it is only known whether they have changed. */
+const maximumKept = 4000;
+const maximumListed = 20_000;
 const maximumCached = 8192;
 
 /** Some file systems tell times in steps of two seconds: a second change within one leaves no trace. */
-const clockTickMs = 2000;
+export const clockTickMs = 2000;
 
 const ignoredNames = new Set([
   ...skippedFolders,
@@ -31,13 +33,23 @@ export interface FileSnapshot {
   hash: string | null;
   /** Permission bits; only beside a hash. */
   mode?: number;
+  /** Tells whether a file without a hash is still the same. */
+  stamp?: string;
 }
+
+export const isSameFile = (one: FileSnapshot, other: FileSnapshot): boolean =>
+  one.exists === other.exists && one.hash === other.hash && one.stamp === other.stamp;
 
 /** What was found below a folder, with what is needed to tell a missing file from one that was not looked at. */
 export class FolderSnapshot {
-  readonly files = new Map<string, FileSnapshot>();
+  readonly files: Map<string, FileSnapshot>;
   /** Folders, links and the like that were reached, by whether everything in them was looked at. */
-  readonly reached = new Map<string, boolean>();
+  readonly reached: Map<string, boolean>;
+
+  constructor(files: [string, FileSnapshot][] = [], reached: [string, boolean][] = []) {
+    this.files = new Map(files);
+    this.reached = new Map(reached);
+  }
 
   /** Whether there was certainly no file at `path`. */
   lacks(path: string): boolean {
@@ -69,13 +81,13 @@ export class FileSnapshots {
   }
 
   /** Follows links, and never fails: what can't be read has no hash. */
-  async snapshotFile(path: string): Promise<FileSnapshot> {
+  async snapshotFile(path: string, isKept = true): Promise<FileSnapshot> {
     try {
       const now = Date.now();
       const status = statSync(path);
-      const hash = await this.#store(path, status, now);
+      const hash = isKept ? await this.#store(path, status, now) : null;
       return hash === null
-        ? { exists: true, hash }
+        ? { exists: true, hash, stamp: `${status.size}/${status.mtimeMs}` }
         : { exists: true, hash, mode: status.mode & 0o777 };
     } catch {
       this.#cache.delete(path);
@@ -93,14 +105,16 @@ export class FileSnapshots {
       reached.set(folder, entries !== undefined);
       for (const entry of entries ?? []) {
         await nextStep();
-        if (files.size >= maximumFiles || !isWanted()) {
+        if (files.size >= maximumListed || !isWanted()) {
           reached.set(folder, false);
           return;
         }
         const path = join(folder, entry.name);
         if (isIgnored(entry.name)) reached.set(path, false);
         else if (entry.isDirectory()) await visit(path, depth + 1);
-        else if (entry.isFile()) files.set(path, await this.snapshotFile(path));
+        else if (entry.isFile()) {
+          files.set(path, await this.snapshotFile(path, files.size < maximumKept));
+        }
         // Links are followed only where an agent names them.
         else reached.set(path, false);
       }

@@ -1,6 +1,7 @@
 import { resolve } from "node:path";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
+import type { ExchangedFile } from "@zundra/protocol/records/back-record";
 import type { RestorePlan, RestorePlanFile } from "@zundra/protocol/records/restore-plan";
 import type { CheckpointFile, TurnRecord } from "@zundra/protocol/records/turn";
 import { mapInSteps } from "@zundra/system/steps";
@@ -16,7 +17,7 @@ import {
   relativePathOf,
   sortByPath,
 } from "./turn-files.ts";
-import { couldWriteUnnamedFiles } from "./writing-items.ts";
+import { couldWriteUnnamedFiles, isWrittenByCommand } from "./writing-items.ts";
 
 export type RestoredChat = Pick<ChatRecord, "id" | "turns"> & { cwd: string };
 
@@ -28,17 +29,20 @@ export interface RestoreSources {
 /** A file of a plan, with what the undone turns did to it. */
 export interface PlannedFile {
   file: RestorePlanFile;
-  /** Without what was somebody else's work; empty when all of it was. */
   steps: Step[];
   movedFrom?: string | undefined;
 }
 
-/** Tells what undoing the given turn and all later ones would do to each file that they changed. */
+/**
+ * Tells what undoing the given turn and all later ones would do to each file that they changed. `earlier`: what an
+ * exchange before these turns did, which is undone with them.
+ */
 export async function planRestore(
   sources: RestoreSources,
   chat: RestoredChat,
-  turnId: string,
+  turnId: string | undefined,
   others: readonly RelatedChat[],
+  earlier: readonly ExchangedFile[] = [],
 ): Promise<{ plan: RestorePlan; planned: PlannedFile[] }> {
   const first = chat.turns.findIndex((turn) => turn.id === turnId);
   const turns = first === -1 ? [] : chat.turns.slice(first);
@@ -46,9 +50,8 @@ export async function planRestore(
   const changes = await mapInSteps(turns, (turn) =>
     extractTurnFiles(sources, turn, chat.cwd, changedMeanwhile(turn, others, chat)),
   );
-  const inspected = await mapInSteps(byPath(changes.flat()).values(), (file) =>
-    inspect(sources, file),
-  );
+  const all = [...earlier.map((file) => exchangedFile(file, chat.cwd)), ...changes.flat()];
+  const inspected = await mapInSteps(byPath(all).values(), (file) => inspect(sources, file));
   const planned = keepUnreturned(inspected).map(({ file, steps }) => {
     if (file.status === "already-restored" || file.status === "clean") return { file, steps };
     const writer = findModifyingChat(file.path, file.diskHash, chat.id, since, others);
@@ -62,7 +65,7 @@ export async function planRestore(
         )
       : undefined;
   const files = sortByPath(planned.map(({ file }) => file));
-  return { plan: summarize(chat.id, turnId, files, busy), planned };
+  return { plan: summarize(chat.id, turnId ?? "", files, busy), planned };
 }
 
 /** What can't go back to where it was has to stay where it is now. */
@@ -90,6 +93,8 @@ function summarize(
   const restorableCount = files.length - alreadyRestoredCount;
   const mergeableCount = count("mergeable");
   const conflictCount = count("conflict");
+  // Where there is no earlier copy, there is nothing to decide.
+  const isAsked = files.some(({ status, doubt }) => status === "conflict" && doubt !== "no-copy");
   return {
     chatId,
     turnId,
@@ -99,8 +104,7 @@ function summarize(
     cleanCount: count("clean"),
     mergeableCount,
     conflictCount,
-    hasConflicts:
-      conflictCount > 0 || mergeableCount > 0 || (busy !== undefined && restorableCount > 0),
+    hasConflicts: isAsked || mergeableCount > 0 || (busy !== undefined && restorableCount > 0),
     ...(busy && { busyConflictChatId: busy.id, busyConflictChatTitle: busy.title }),
     files,
   };
@@ -109,8 +113,8 @@ function summarize(
 /** What a turn did to a file. */
 interface TurnFile extends Step, Pick<CheckpointFile, "path" | "relativePath" | "kind"> {
   mode?: number | undefined;
-  /** Nothing that the agent did in the turn can have written the file. */
-  isOthersWork: boolean;
+  /** A command may have written the file, or somebody else. */
+  isUnsure: boolean;
   movedFrom?: string | undefined;
 }
 
@@ -137,9 +141,9 @@ async function extractTurnFiles(
   othersFiles: ReadonlySet<string>,
 ): Promise<TurnFile[]> {
   if (checkpoint) {
-    const isAgentsWork = couldWriteUnnamedFiles(items);
+    const canWriteAny = couldWriteUnnamedFiles(items);
     // The last change of a turn that was stopped may never have happened.
-    const isTold = !isAgentsWork && status === "completed";
+    const isTold = status === "completed";
     const told = collectItemFileChanges(items).map(({ path, movedFrom, ...one }) => ({
       ...one,
       path: resolve(folder, path),
@@ -151,19 +155,20 @@ async function extractTurnFiles(
     const formerPaths = new Map(removed.map(({ beforeHash, path }) => [beforeHash, path]));
     const steps = await mapInSteps(checkpoint.files, (file) => {
       const changes = toldByPath.get(file.path);
+      const isTheirs = othersFiles.has(file.path);
+      // Somebody else's work stays.
+      if (!changes && (isTheirs || !canWriteAny)) return [];
       const whole = stepOf(file);
       const isShared =
-        othersFiles.has(file.path) ||
-        (changes
-          ? isTold && holdsMore(blobs, whole, changes, texts?.get(file.path))
-          : !isAgentsWork);
-      return (isShared && changes ? ownSteps(whole, changes) : [whole]).map((step) => ({
+        changes &&
+        (isTheirs || (isTold && holdsMore(blobs, whole, changes, texts?.get(file.path))));
+      return (isShared ? ownSteps(whole, changes) : [whole]).map((step) => ({
         ...step,
         path: file.path,
         relativePath: file.relativePath || relativePathOf(folder, file.path),
         kind: file.kind,
         mode: file.beforeMode ?? file.afterMode,
-        isOthersWork: isShared && !changes,
+        isUnsure: !changes && !isWrittenByCommand(items, file.path, blobs.readText(file.afterHash)),
         movedFrom:
           changes?.findLast(({ movedFrom }) => movedFrom)?.movedFrom ??
           (file.kind === "add" && file.afterHash ? formerPaths.get(file.afterHash) : undefined),
@@ -182,10 +187,20 @@ async function extractTurnFiles(
       after: kind === "delete" && !exists ? null : undefined,
       // Agents call it an "add", too, when they write over a file.
       diff: kind === "add" ? undefined : diff,
-      isOthersWork: false,
+      isUnsure: false,
     };
   });
 }
+
+const exchangedFile = ({ path, before, after }: ExchangedFile, folder: string): TurnFile => ({
+  path,
+  relativePath: relativePathOf(folder, path),
+  kind: before ? (after ? "update" : "delete") : "add",
+  before: before?.hash ?? null,
+  after: after?.hash ?? null,
+  mode: before?.mode ?? after?.mode,
+  isUnsure: false,
+});
 
 /** A missing hash says that there was no file only where the kind says so, too. */
 function stepOf({ kind, beforeHash, afterHash, reverseDiff }: CheckpointFile): Step {
@@ -217,28 +232,39 @@ async function inspect(
   sources: RestoreSources,
   changes: readonly [TurnFile, ...TurnFile[]],
 ): Promise<PlannedFile> {
-  const [{ path, relativePath, kind: firstKind }] = changes;
-  const own = changes.filter(({ isOthersWork }) => !isOthersWork);
-  const [first = changes[0]] = own;
-  const left = own.findLast(({ after }) => after !== undefined)?.after;
-  const reverseDiffs = own.flatMap(({ diff }) => diff ?? []);
-  const steps = joinSteps(own);
+  const [first] = changes;
+  const { path, relativePath } = first;
+  const left = changes.findLast(({ after }) => after !== undefined)?.after;
+  const reverseDiffs = changes.flatMap(({ diff }) => diff ?? []);
+  const steps = joinSteps(changes);
   const { exists, hash } = await sources.files.snapshotFile(path);
   // What can't be kept first must not be touched.
   const isLost = exists && hash === null;
-  const file = {
+  const isUnsure = changes.some((change) => change.isUnsure);
+  const status = isLost
+    ? "conflict"
+    : isUnsure && first.before !== hash
+      ? statusOfUnsure(first.before, exists)
+      : statusOf(sources, first.before, steps, hash);
+  const doubt = first.before === undefined ? "no-copy" : isUnsure ? "unnamed" : undefined;
+  const file: RestorePlanFile = {
     path,
     relativePath,
-    kind: netKind(firstKind, first.before, left),
-    status: isLost ? "conflict" : statusOf(sources, first.before, steps, hash),
+    kind: netKind(first.kind, first.before, left),
+    status,
+    ...(status === "conflict" && doubt && { doubt }),
     targetHash: first.before ?? null,
     expectedCurrentHash: left ?? null,
     diskHash: hash,
     ...(first.mode !== undefined && { targetMode: first.mode }),
     ...(reverseDiffs.length > 0 && { reverseDiffs }),
-  } as const;
-  return { file, steps, movedFrom: own.find(({ movedFrom }) => movedFrom)?.movedFrom };
+  };
+  return { file, steps, movedFrom: changes.find(({ movedFrom }) => movedFrom)?.movedFrom };
 }
+
+/** What is gone comes back: that loses nothing. Of what is there, the user must say whose it is. */
+const statusOfUnsure = (target: Known, exists: boolean): RestorePlanFile["status"] =>
+  !exists && target ? "clean" : "conflict";
 
 function netKind(first: CheckpointFile["kind"], target: Known, left: Known) {
   if (typeof target === "string") return left === null ? "delete" : "update";
@@ -252,7 +278,7 @@ function statusOf(
   disk: string | null,
 ): RestorePlanFile["status"] {
   if (target === disk) return "already-restored";
-  const undone = steps.length > 0 ? undoSteps(blobs, steps, disk) : undefined;
+  const undone = undoSteps(blobs, steps, disk);
   if (!undone) return "conflict";
   return undone.isMerged ? "mergeable" : "clean";
 }

@@ -1,12 +1,11 @@
-import { mkdirSync, readFileSync, realpathSync, rmdirSync, rmSync } from "node:fs";
-import { dirname, join } from "node:path";
-import type { RestorePlan, RestorePlanFile } from "@zundra/protocol/records/restore-plan";
-import { replaceFile } from "@zundra/system/replace-file";
-import { sha256 } from "@zundra/system/sha256";
+import { randomUUID } from "node:crypto";
+import { readFileSync, realpathSync } from "node:fs";
+import type { ExchangedFile } from "@zundra/protocol/records/back-record";
+import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import { mapInSteps } from "@zundra/system/steps";
-import { isInside } from "../../files/inside.ts";
-import type { FileSnapshot } from "./file-snapshots.ts";
+import { type FileChange, type FileExchanges, storedFile } from "./file-exchange.ts";
 import { undoSteps } from "./file-undo.ts";
+import { freePlaceBeside } from "./free-place.ts";
 import type { RelatedChat } from "./modifying-chat.ts";
 import {
   type PlannedFile,
@@ -14,10 +13,26 @@ import {
   type RestoredChat,
   type RestoreSources,
 } from "./restore-plan.ts";
-import type { TemporaryFiles } from "./temporary-files.ts";
 
-/** "smart" keeps what others changed since; "force" puts every file back as it was. */
-export type RestoreMode = "smart" | "force";
+/** "smart" keeps what others changed since; "force" puts every file back as it was; "none" touches no file. */
+export type RestoreMode = "smart" | "force" | "none";
+
+export interface Restore {
+  chat: RestoredChat;
+  /** The first turn that is undone; none where only `earlier` is. */
+  turnId: string | undefined;
+  mode: RestoreMode;
+  others?: readonly RelatedChat[];
+  /**
+   * What an exchange before these turns did, which is undone with them. What of it can't be put back comes back beside
+   * the newer file.
+   */
+  earlier?: readonly ExchangedFile[];
+  /** Names the step in which this happens. */
+  id?: string;
+  /** Saves what belongs to the files. When it fails, they are as before. */
+  commit?: (result: RestoreResult, files: readonly ExchangedFile[]) => void | Promise<void>;
+}
 
 export interface RestoreResult {
   /** Files written or removed. */
@@ -30,130 +45,75 @@ export interface RestoreResult {
   plan: RestorePlan;
 }
 
-type Outcome = "restored" | "merged" | "skipped" | "unchanged";
+/** What becomes of a file. */
+type Fate = { change: FileChange; isMerged: boolean } | "skipped" | "unchanged";
 
-interface RestoreOptions extends RestoreSources {
-  temporaryFiles: TemporaryFiles;
-  mode: RestoreMode;
-  /** The chat's. */
-  folder: string;
-}
-
-export async function executeRestore(
-  sources: RestoreSources & { temporaryFiles: TemporaryFiles },
-  chat: RestoredChat,
-  turnId: string,
-  mode: RestoreMode,
-  others: readonly RelatedChat[],
+export async function exchangeFiles(
+  sources: RestoreSources & { exchanges: FileExchanges },
+  restore: Restore,
 ): Promise<RestoreResult> {
-  const { plan, planned } = await planRestore(sources, chat, turnId, others);
-  const folders = planned.map(({ file }) => dirname(realPlace(file.path)));
-  const outcomes = await sources.temporaryFiles.use(folders, (name) =>
-    mapInSteps(planned, (file) => restoreFile({ ...sources, mode, folder: chat.cwd }, file, name)),
+  const { chat, turnId, mode, others = [], earlier = [], id = randomUUID(), commit } = restore;
+  const { plan, planned } = await planRestore(sources, chat, turnId, others, earlier);
+  const wereThere = new Map(earlier.map((file) => [file.path, file]));
+  const fates = await mapInSteps(mode === "none" ? [] : planned, (file) =>
+    fateOf(sources, file, mode, wereThere.get(file.file.path)),
   );
-  const count = (outcome: Outcome) => outcomes.filter((value) => value === outcome).length;
-  return {
-    restoredFilesCount: count("restored") + count("merged"),
-    mergedFilesCount: count("merged"),
-    skippedConflictCount: count("skipped"),
-    skippedFiles: planned
-      .filter((_file, index) => outcomes[index] === "skipped")
-      .map(({ file }) => file.relativePath),
-    plan,
-  };
-}
-
-async function restoreFile(
-  options: RestoreOptions,
-  { file, steps }: PlannedFile,
-  temporaryName: string,
-): Promise<Outcome> {
-  const { blobs, files, mode, folder } = options;
-  if (file.status === "already-restored") return "unchanged";
-  // Stores what is there now, so that whatever the restore replaces can be found again.
-  const disk = await files.snapshotFile(file.path);
-  if (steps.length === 0 || (disk.exists && disk.hash === null)) return "skipped";
-  if (mode === "smart" && (file.status === "conflict" || disk.hash !== file.diskHash)) {
-    return "skipped";
-  }
-  const target = mode === "force" ? steps[0]?.before : undefined;
-  const earlier = target === null ? null : blobs.readBlob(target ?? null);
-  const undone =
-    earlier || target === null
-      ? { content: earlier, isMerged: false }
-      : undoSteps(blobs, steps, disk.hash);
-  if (!undone) return mode === "smart" ? "skipped" : "unchanged";
-  try {
-    if (disk.exists) await blobs.secure(readFileSync(file.path));
-    if (undone.content === null) removeAddedFile(options, file.path, disk, folder);
-    else writeRestoredFile(file, undone.content, disk, temporaryName);
-  } catch (error) {
-    if (error instanceof ChangedMeanwhileError) return "skipped";
-    throw error;
-  }
-  await files.snapshotFile(file.path);
-  return undone.isMerged ? "merged" : "restored";
-}
-
-/** Somebody has saved the file since its content was stored. */
-class ChangedMeanwhileError extends Error {
-  override name = "ChangedMeanwhileError";
-}
-
-function checkUnchanged(path: string, { exists, hash }: FileSnapshot): void {
-  const now = readIfThere(path);
-  const isSame = exists ? now !== undefined && sha256(now) === hash : now === undefined;
-  if (!isSame) throw new ChangedMeanwhileError(`${path} was changed while it was restored.`);
-}
-
-function readIfThere(path: string): Uint8Array | undefined {
-  try {
-    return readFileSync(path);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
-    throw error;
-  }
-}
-
-function writeRestoredFile(
-  { path, targetMode, status }: RestorePlanFile,
-  bytes: Uint8Array,
-  disk: FileSnapshot,
-  temporaryName: string,
-): void {
-  mkdirSync(dirname(path), { recursive: true });
-  // Where the chat wrote through a link, the link stays. One that came later leads to another's file.
-  const place = disk.exists && status !== "conflict" ? realpathSync(path) : path;
-  replaceFile(place, bytes, {
-    mode: targetMode ?? disk.mode ?? 0o644,
-    temporaryPath: join(dirname(place), temporaryName),
-    beforeReplace: () => checkUnchanged(path, disk),
+  const changes = fates.flatMap((fate) => (typeof fate === "object" ? fate.change : []));
+  const exchange = { id, chatId: chat.id, folder: chat.cwd };
+  return sources.exchanges.run(exchange, changes, async (changed) => {
+    const done = new Set(changed);
+    const isSkipped = (fate: Fate | undefined) =>
+      fate === "skipped" || (typeof fate === "object" && !done.has(fate.change));
+    const skipped = planned.filter((_file, index) => isSkipped(fates[index]));
+    const result = {
+      restoredFilesCount: changed.length,
+      mergedFilesCount: fates.filter(
+        (fate) => typeof fate === "object" && fate.isMerged && done.has(fate.change),
+      ).length,
+      skippedConflictCount: skipped.length,
+      skippedFiles: skipped.map(({ file }) => file.relativePath),
+      plan,
+    };
+    const files = changed.map(({ path, before, after }) => ({ path, before, after }));
+    await commit?.(result, files);
+    return result;
   });
 }
 
-/** Removes a file that the chat added, and then the folders above it that hold nothing more. */
-function removeAddedFile(
-  { files }: RestoreSources,
-  path: string,
-  disk: FileSnapshot,
-  folder: string,
-): void {
-  checkUnchanged(path, disk);
-  rmSync(path, { force: true });
-  files.forget(path);
-  try {
-    for (let parent = dirname(path); isInside(folder, parent); parent = dirname(parent)) {
-      rmdirSync(parent);
-    }
-  } catch {
-    // The folder is in use.
-  }
+async function fateOf(
+  { blobs, files }: RestoreSources,
+  { file, steps }: PlannedFile,
+  mode: RestoreMode,
+  earlier: ExchangedFile | undefined,
+): Promise<Fate> {
+  const { path, status, targetMode } = file;
+  if (status === "already-restored") return "unchanged";
+  // Stores what is there now, so that whatever is replaced can be found again.
+  const disk = await files.snapshotFile(path);
+  const before = storedFile(disk.hash, disk.mode);
+  if (disk.exists && !before) return "skipped";
+  const isClosed = mode === "smart" && (status === "conflict" || disk.hash !== file.diskHash);
+  if (isClosed) return earlier?.before ? besideNewer(path, earlier.before) : "skipped";
+
+  // What is gone has nothing that could be kept.
+  const isWhole = mode === "force" || !disk.exists;
+  const target = isWhole ? steps[0]?.before : undefined;
+  const earlierBytes = blobs.readBlob(target ?? null);
+  const undone =
+    earlierBytes || target === null
+      ? { content: earlierBytes, isMerged: false }
+      : undoSteps(blobs, steps, disk.hash);
+  if (!undone) return "skipped";
+  const { content, isMerged } = undone;
+  if (before) await blobs.secure(readFileSync(path));
+  const hash = content && (await blobs.writeBlob(content));
+  const after = storedFile(hash, targetMode ?? disk.mode);
+  // Where the chat wrote through a link, the link stays. One that came later leads to another's file.
+  const place = disk.exists && status !== "conflict" ? realpathSync(path) : path;
+  return { change: { path, place, before, after }, isMerged };
 }
 
-function realPlace(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return path;
-  }
+function besideNewer(path: string, after: NonNullable<ExchangedFile["before"]>): Fate {
+  const place = freePlaceBeside(path);
+  return { change: { path: place, place, before: null, after }, isMerged: false };
 }

@@ -1,5 +1,6 @@
+import { basename } from "node:path";
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import { isRecord } from "@zundra/protocol/values";
+import { isRecord, textOf } from "@zundra/protocol/values";
 import { isSafeReadOnlyShellCommand } from "../permissions/read-only-commands.ts";
 import {
   checkClaudeReadOnlyTool,
@@ -21,6 +22,32 @@ export function couldWriteUnnamedFiles(items: readonly TurnItem[]): boolean {
     return couldWriteUnnamedFiles(item.items ?? []);
   });
 }
+
+/** Whether a command held the file's name and its whole text, as when an agent writes with `cat`. */
+export function isWrittenByCommand(
+  items: readonly TurnItem[],
+  path: string,
+  text: string | null,
+): boolean {
+  const words = text === null ? "" : plain(text);
+  if (words === "") return false;
+  const isWriter = (item: TurnItem): boolean => {
+    const command = commands.has(item.type) ? plain(commandText(item.command)) : "";
+    const holdsBoth = command.includes(plain(basename(path))) && command.includes(words);
+    return holdsBoth || (item.items ?? []).some(isWriter);
+  };
+  return items.some(isWriter);
+}
+
+const commandText = (command: unknown): string =>
+  Array.isArray(command) ? command.join(" ") : textOf(command);
+
+/** Without what a shell needs to hold the text together. */
+const plain = (text: string): string =>
+  text
+    .replaceAll(String.raw`\n`, "\n")
+    .replaceAll(/[\\'"]/g, "")
+    .trim();
 
 function isReadingTool({ tool, name, server, arguments: given }: TurnItem): boolean {
   const ownName = tool ?? name ?? "";

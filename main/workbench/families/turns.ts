@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { desktopPlatform } from "../../platform/desktop-platform.ts";
+import { stepsOf } from "../chats/disk/back-records.ts";
 import { CheckpointStore } from "../checkpoints/checkpoint-store.ts";
 import { ChatActions } from "../turns/chat-actions.ts";
 import { ChatTasks } from "../turns/chat-tasks.ts";
@@ -31,7 +32,7 @@ const hostOf = ({ tools }: Families, { takeMail, instructions }: CloudSide): Tur
 export const turnFamily: Family<Members> = {
   make: {
     checkpoints: ({ options }) =>
-      new CheckpointStore(options.root, desktopPlatform.isCloudPlaceholder),
+      new CheckpointStore(options.root, desktopPlatform.isCloudPlaceholder, options.onProblem),
     requests: ({ reports, emit }) => new Requests({ reports, emit }),
     turns: (all) =>
       new Turns({
@@ -58,8 +59,16 @@ export const turnFamily: Family<Members> = {
       }),
     steering: ({ turns, store, reports, queue, emit }) =>
       new Steering({ turns, store, reports, queue, emit }),
-    actions: ({ options, turns, store, reports, checkpoints, agents }) =>
-      new ChatActions({ turns, store, reports, checkpoints, agents, paying: options.paying }),
+    actions: ({ options, turns, store, reports, checkpoints, agents, steering }) =>
+      new ChatActions({
+        turns,
+        store,
+        reports,
+        checkpoints,
+        agents,
+        interrupt: (chatId) => steering.interrupt(chatId),
+        paying: options.paying,
+      }),
     tasks: ({ store, agents }) => new ChatTasks({ store, agents }),
     sideQuestions: ({ options, store, agents, gate, titleRequests, usageRecorder, subscription }) =>
       new SideQuestions({
@@ -72,7 +81,16 @@ export const turnFamily: Family<Members> = {
         subscription,
       }),
   },
-  join({ chats, ending, checkpoints, sideQuestions }) {
+  join({ chats, ending, checkpoints, sideQuestions, store, reports }) {
+    void checkpoints.recover(
+      ({ chatId, id }) => stepsOf(store.summary(chatId)?.wayBack).includes(id),
+      async (chatId, turnId) => {
+        if (!store.summary(chatId)) return undefined;
+        const chat = await store.open(chatId);
+        const turn = chat.turns.find(({ id }) => id === turnId);
+        return turn && { turn, save: () => reports.change(chat, { touch: false, turn }) };
+      },
+    );
     chats.addCompanion({
       forget: (chatId) => checkpoints.discardActiveTurn(chatId),
       refusal: (chatId) =>

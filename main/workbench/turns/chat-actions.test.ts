@@ -12,8 +12,10 @@ let file: string;
 
 beforeEach(async () => {
   agent = new ScriptedRuntime((turn) => {
-    turn.item({ type: "commandExecution", status: "completed" });
-    writeFileSync(file, turn.input.prompt);
+    const { prompt } = turn.input;
+    const command = `printf '${prompt}' > notes.txt`;
+    turn.item({ type: "commandExecution", status: "completed", command });
+    writeFileSync(file, prompt);
   });
   bench = testWorkbench(agent);
   chat = bench.workbench.chats.create();

@@ -14,6 +14,7 @@ import type { RestoreResult } from "../checkpoints/restore.ts";
 import { isNativeAgent } from "../contracts/chat-routing.ts";
 import type { AgentRuntime } from "../contracts/runtime-contract.ts";
 import type { PayingOptions } from "../workbench-options.ts";
+import { ChatEnds } from "./chat-ends.ts";
 import type { AgentRoom } from "./turn-neighbours.ts";
 import type { Turns } from "./turns.ts";
 
@@ -38,18 +39,23 @@ export interface ChatActionsOptions {
   reports: ChatReports;
   checkpoints: Pick<CheckpointStore, "planRestore" | "executeRestore">;
   agents: AgentRoom;
+  /** Stops the chat's turn, and has what is queued wait. */
+  interrupt: (chatId: string) => Promise<void>;
   paying: PayingOptions;
 }
 
 /** The changed chat, or the new one, with what became of the files. */
-export type ForkResult = (ChatRecord & { restoreResult?: RestoreResult }) | RestorePlan;
+export type ForkResult = CutChat | RestorePlan;
+type CutChat = ChatRecord & { restoreResult?: RestoreResult };
 
 /** What can be done with a whole chat while nobody works in it. */
 export class ChatActions {
   readonly #options: ChatActionsOptions;
+  readonly #ends: ChatEnds;
 
   constructor(options: ChatActionsOptions) {
     this.#options = options;
+    this.#ends = new ChatEnds({ ...options, othersOf: (chat) => this.#others(chat) });
   }
 
   /** Copies the chat, or its beginning; or cuts the chat itself back, with the files if that is wanted. */
@@ -59,6 +65,17 @@ export class ChatActions {
     return this.#options.turns.hold(chatId, async (): Promise<ForkResult> => {
       if (turnId === undefined) return this.#copy(chat);
       return this.#cut(chat, turnId, options);
+    });
+  }
+
+  /** Brings back what the last step back took, or takes it again. An answer that is under way is stopped. */
+  async bringBack(chatId: string, direction: "undo" | "redo"): Promise<CutChat> {
+    const { turns, interrupt } = this.#options;
+    if (turns.isBusy(chatId)) await interrupt(chatId);
+    const chat = await this.#idleChat(chatId);
+    return turns.hold(chatId, async () => {
+      const restoreResult = await this.#ends.bringBack(chat, direction);
+      return { ...chat, restoreResult };
     });
   }
 
@@ -132,21 +149,14 @@ export class ChatActions {
     const end = options.before ? place : place + 1;
     const dropped = chat.turns[end];
     if (options.restoreFiles === "check") return this.#plan(chat, turnId, dropped);
-    const restoreResult = await this.#restore(chat, dropped, options.restoreFiles);
-    const kept = chat.turns.slice(0, end);
     if (!options.inPlace) {
-      return this.#publish(await this.#duplicate(chat, kept, "chat.branchTitle"));
+      await this.#restore(chat, dropped, options.restoreFiles);
+      return this.#publish(
+        await this.#duplicate(chat, chat.turns.slice(0, end), "chat.branchTitle"),
+      );
     }
-    chat.turns = kept;
-    chat.threadId = null;
-    delete chat.engineSeenTurns;
-    delete chat.agentThreads;
-    delete chat.threadNamespace;
-    delete chat.codexThreads;
-    delete chat.agentSessions;
-    this.#options.agents.forgetLoaded(chat.id);
-    this.#options.reports.change(chat, { immediate: true, isCut: true });
-    return restoreResult ? { ...chat, restoreResult } : chat;
+    const restoreResult = await this.#ends.take(chat, end, options.restoreFiles ?? "none");
+    return { ...chat, restoreResult };
   }
 
   async #plan(
@@ -164,10 +174,11 @@ export class ChatActions {
     chat: ChatRecord,
     dropped: TurnRecord | undefined,
     mode: ChatActionOptions["restoreFiles"],
-  ): Promise<RestoreResult | undefined> {
-    if (!dropped || (mode !== "smart" && mode !== "force")) return undefined;
+  ): Promise<void> {
+    if (!dropped || (mode !== "smart" && mode !== "force")) return;
     const others = await this.#others(chat);
-    return this.#options.checkpoints.executeRestore(inFolder(chat), dropped.id, mode, others);
+    const { checkpoints } = this.#options;
+    await checkpoints.executeRestore({ chat: inFolder(chat), turnId: dropped.id, mode, others });
   }
 
   /** The other chats that work in the same folder. */

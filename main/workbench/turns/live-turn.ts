@@ -1,6 +1,7 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { CancelledError } from "@zundra/system/limits";
+import { WritingTimes } from "../checkpoints/writing-times.ts";
 import type { AgentRuntime } from "../contracts/runtime-contract.ts";
 
 /** How a turn ended, as its agent or whoever stopped it tells. */
@@ -24,6 +25,8 @@ export class LiveTurn {
   makesRoom = false;
   /** The state of the chat's folder is on record. */
   isRecorded = false;
+  /** When the agent can have written any file. */
+  readonly writing = new WritingTimes();
   readonly #start = new AbortController();
   #settle: () => void = () => undefined;
 

@@ -113,6 +113,7 @@ export class RuntimeEvents {
     if (item.type === "fileChange" && item.status !== "completed") void this.#capture(live, item);
     const news = applyItem(live.turn, event);
     for (const changed of news?.items ?? []) {
+      live.writing.note(changed.item);
       this.#around.tools?.complete(live.chat, live.turn, changed.item);
       this.#around.itemChanged(live, changed.item);
     }

@@ -86,7 +86,7 @@ export class TurnEnds {
     this.#tell({ chat, turn, status: madeRoom ? "completed" : status, assistantText });
   }
 
-  async #recordFiles({ chat, turn, isRecorded }: LiveTurn): Promise<void> {
+  async #recordFiles({ chat, turn, isRecorded, writing }: LiveTurn): Promise<void> {
     const { checkpoints, onProblem } = this.#around;
     if (!isRecorded) {
       // An agent that never got its prompt has changed nothing.
@@ -94,7 +94,8 @@ export class TurnEnds {
       return;
     }
     try {
-      await checkpoints.finalizeTurn(chat.id, turn, chat.cwd ?? "", chat.scope ?? "scratch");
+      const { cwd = "", scope = "scratch" } = chat;
+      await checkpoints.finalizeTurn(chat.id, turn, cwd, scope, writing);
     } catch (error) {
       onProblem(error);
     }

@@ -9,13 +9,16 @@ import type { Effort } from "@zundra/protocol/schemas";
 import { UserError } from "@zundra/protocol/user-error";
 import { isCancellation } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
+import { removeOtherBackRecords } from "../chats/disk/back-records.ts";
 import { handoffContext } from "../chats/handoff-context.ts";
 import { type AgentChoice, isNativeAgent } from "../contracts/chat-routing.ts";
 import type { AgentRuntime, RuntimeTurnInput } from "../contracts/runtime-contract.ts";
+import { fieldsOf, restoreFields } from "./chat-fields.ts";
 import { LiveTurn } from "./live-turn.ts";
 import { checkContent, type TurnMessage } from "./message.ts";
 import { emptyTurn, kindOf, newTurn, type TurnKind, wordsOf } from "./new-turn.ts";
 import type { TurnSurroundings } from "./turn-surroundings.ts";
+import { wayBackAfter } from "./way-back.ts";
 
 const notRecorded =
   "Zundra couldn't record the state of this chat's folder, without which nothing could be undone. Check the free space of your disk.";
@@ -82,7 +85,12 @@ export class TurnStart {
       const runtime = agents.runtimeFor({ agent: turn.agent, model: turn.model });
       const wantsName = titles.begin(chat, words.shown, message.attachments ?? []);
       if (!message.queueId) delete chat.unread;
+      const { wayBack } = chat;
+      const left = wayBackAfter(chat, turn);
+      if (left) chat.wayBack = left;
+      else delete chat.wayBack;
       const live = this.#save(chat, turn, runtime);
+      if (left !== wayBack) removeOtherBackRecords(this.#around.store.directory, chat);
       if (wantsName) void titles.name(chat, words.shown);
       const { generation } = gate;
       return { live, kind, message, prompt: words.prompt, putMailBack: mail.putBack, generation };
@@ -119,7 +127,8 @@ export class TurnStart {
     const { live, generation } = accepted;
     const { chat, turn, runtime } = live;
     const { checkpoints, gate } = this.#around;
-    const mayWrite = checkpoints.beginTurn(chat.id, chat.cwd ?? "", chat.scope ?? "scratch").then(
+    const { cwd = "", scope = "scratch" } = chat;
+    const mayWrite = checkpoints.beginTurn(chat.id, cwd, scope, turn.id).then(
       () => void (live.isRecorded = true),
       (error: unknown) => {
         throw isCancellation(error) ? error : new Error(notRecorded, { cause: error });
@@ -290,14 +299,4 @@ function modelName(gemini: ChatModel | undefined, model = ""): string {
   return isAutomaticModel(gemini.id) ? "auto" : gemini.geminiModel;
 }
 
-const fieldsOf = ({ turns, ...fields }: ChatRecord) => ({ ...fields, turns: [...turns] });
-
 const joined = (...texts: string[]) => texts.filter(Boolean).join("\n\n");
-
-/** Brings the chat back to what it was, in the same record. */
-function restoreFields(chat: ChatRecord, before: ChatRecord): void {
-  for (const name of Object.keys(chat)) {
-    if (!(name in before)) delete chat[name as keyof ChatRecord];
-  }
-  Object.assign(chat, before);
-}

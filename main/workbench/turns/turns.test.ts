@@ -85,7 +85,10 @@ test("a command for Zundra's own agent reaches it as its prompt, and another age
 });
 
 test("a turn ends only when its files are on record, and then all at once", async () => {
-  agent.play = ({ input }) => writeFileSync(join(input.cwd, "new.txt"), "hello\n");
+  agent.play = (turn) => {
+    turn.item({ type: "commandExecution", command: "make", status: "completed" });
+    writeFileSync(join(turn.input.cwd, "new.txt"), "hello\n");
+  };
   const { turn } = await send("Write");
   bench.workbench.turns.onEnded(() => expect(bench.workbench.turns.isBusy(chatId)).toBe(false));
   await ended();

@@ -8,6 +8,11 @@ const restorePlanFileSchema = record({
   kind: z.enum(["add", "update", "delete"]),
   status: z.enum(["already-restored", "clean", "mergeable", "conflict"]),
   /**
+   * Why a file in conflict can't go back by itself: nobody knows who changed it, or its earlier content wasn't kept.
+   * Without it, it was changed since.
+   */
+  doubt: z.optional(z.enum(["unnamed", "no-copy"])),
+  /**
    * SHA-256 of what the file becomes, of what the turns left, and of what is there now; null for no
    * file.
    */

@@ -85,12 +85,15 @@ export const chats = {
   interrupt: call("chats:interrupt", [chatId], nothing),
   /** Sends a text into the running turn. */
   steer: call("chats:steer", [chatId, { text: longText }], nothing),
-  /** Gives the changed or new chat, or what restoring the files would do. */
+  /**
+   * Gives the changed or new chat, or what restoring the files would do. "undo" brings back what the last step back
+   * has taken, and "redo" takes it again.
+   */
   action: call(
     "chats:action",
     [
       chatId,
-      { action: z.enum(["compact", "review", "fork"], "Unknown chat action.") },
+      { action: z.enum(["compact", "review", "fork", "undo", "redo"], "Unknown chat action.") },
       { options: z.nullish(input<ChatActionOptions>()) },
     ],
     z.union([chatRecordSchema, restorePlanSchema, z.unknown()]),
