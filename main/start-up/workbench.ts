@@ -289,7 +289,10 @@ export function openWorkbench(options: WorkbenchStart) {
     services: [
       { stop: () => core.stop(), resume: () => core.resume() },
       { stop: () => workbench.folders.stop() },
-      { stop: () => workbench.ending.stop(), resume: () => workbench.ending.refreshCredentials() },
+      {
+        stop: () => workbench.ending.stop({ withProgram: true }),
+        resume: () => workbench.ending.refreshCredentials(),
+      },
     ],
     operations: [
       chatOperations({

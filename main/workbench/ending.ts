@@ -51,8 +51,12 @@ export class Ending {
     this.#families.push(family);
   }
 
-  /** Settles when nothing runs any more and every history is on disk. Then fails with what didn't stop cleanly. */
-  stop(): Promise<void> {
+  /**
+   * Settles when nothing runs any more and every history is on disk. Then fails with what didn't stop cleanly.
+   * `withProgram`: the chats say that this is why their turns were stopped.
+   */
+  stop({ withProgram = false } = {}): Promise<void> {
+    if (withProgram) this.#options.turns.noteEndOfProgram();
     this.#stopping ??= this.#stop().finally(() => (this.#stopping = undefined));
     return this.#stopping;
   }

@@ -76,7 +76,9 @@ export class TurnEnds {
     turn.completedAt = new Date().toISOString();
     delete turn.retry;
     if (error) turn.error = error;
-    if (live.isWithAgent) runtime.sessions.seen(chat, turn);
+    // What was added to a turn that breaks off may never have reached the model: it is told once more.
+    const isSeen = status === "completed" || !hasAdditions(turn);
+    if (live.isWithAgent && isSeen) runtime.sessions.seen(chat, turn);
     chat.status = status === "failed" ? "error" : "idle";
     leave();
     this.#around.reports.happened(chat, turn, [...cleaned, ...settled]);
@@ -124,6 +126,9 @@ export class TurnEnds {
     }
   }
 }
+
+const hasAdditions = ({ items }: TurnRecord) =>
+  items.filter(({ type }) => type === "userMessage").length > 1;
 
 /** All that the agent said. The marks for goals are for nobody else, so they don't stay in the turn. */
 function takeAssistantText({ items }: TurnRecord) {

@@ -216,6 +216,33 @@ test("a further message waits for a turn that has just begun, unless that is sto
   ]);
 });
 
+test("what was added to a turn that was stopped reaches the agent with the next message", async () => {
+  const { steering } = bench.workbench;
+  playByHand();
+  await send("First");
+  await steering.steer(chatId, "Never touch the database");
+  await steering.interrupt(chatId);
+  await send("Go on please");
+  expect(agent.inputs[1]?.context).toContain("Never touch the database");
+});
+
+test("a turn that ended with the program says so, whether that was closed or killed", async () => {
+  const hasEndedSo = () => chat().turns.map(({ endedWithProgram = false }) => endedWithProgram);
+  playByHand();
+  await send("First");
+  await bench.workbench.steering.interrupt(chatId);
+  await send("Second");
+  await bench.workbench.ending.stop({ withProgram: true });
+  expect(hasEndedSo()).toEqual([false, true]);
+  await send("Third");
+  const next = bench.restart();
+  expect((await next.workbench.store.open(chatId)).turns[2]).toMatchObject({
+    status: "interrupted",
+    endedWithProgram: true,
+  });
+  await next.workbench.ending.stop();
+});
+
 test("an agent that lies about its end can't keep the chat", async () => {
   playByHand();
   agent.cancel = async () => undefined;

@@ -212,6 +212,11 @@ export class Turns {
     await Promise.allSettled(live.map(({ chat }) => this.stop(chat.id)));
   }
 
+  /** Those that are stopped from now on are so because the program is closed. */
+  noteEndOfProgram(): void {
+    for (const { turn } of this.#live.values()) turn.endedWithProgram = true;
+  }
+
   /** Ends the turns whose agents are gone. */
   async abandon(isMeant: (turn: TurnRecord) => boolean): Promise<void> {
     const live = [...this.#live.values()].filter(({ turn }) => isMeant(turn));

@@ -15,8 +15,10 @@ export function* normalizeTurns(
 ): PausingWork<boolean> {
   chat.turns = mergeTurns(chat.turns);
   for (const turn of chat.turns) {
-    if (["inProgress", "starting", "reconnecting"].includes(turn.status))
+    if (["inProgress", "starting", "reconnecting"].includes(turn.status)) {
       turn.status = "interrupted";
+      turn.endedWithProgram = true;
+    }
     interruptItems(turn.items);
   }
   let isImproved = yield* repairHistoricalSdkItems(root, chat);

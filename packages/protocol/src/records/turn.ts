@@ -203,6 +203,8 @@ export const turnRecordSchema = record({
   items: z.array(turnItemSchema),
   /** Why the turn failed, for the user. */
   error: z.optional(z.string()),
+  /** It was stopped because the program was closed, or killed. */
+  endedWithProgram: z.optional(z.boolean()),
   /** Present only while the engine tries again. */
   retry: z.optional(z.string()),
   /** Token counts in the engine's own form. */

@@ -91,9 +91,11 @@ function Rating({ turn }: { turn: TurnRecord }) {
 
 function StatusNote({ turn, hasBanner }: Pick<TurnFooterProps, "turn" | "hasBanner">) {
   const { t } = useTranslation();
-  const { status, goalCompleted } = turn;
-  if (status === "interrupted")
-    return <span className="turn-status-note">{t("turn.stopped")}</span>;
+  const { status, goalCompleted, endedWithProgram } = turn;
+  if (status === "interrupted") {
+    const note = endedWithProgram ? "local.turn.closed" : "turn.stopped";
+    return <span className="turn-status-note">{t(note)}</span>;
+  }
   if (status === "failed" && !hasBanner) {
     return <span className="turn-status-note">{t("turn.incomplete")}</span>;
   }
