@@ -8,7 +8,7 @@ import type { IconName } from "../workspace/kit/icons/icon.tsx";
 import { MediaGlyph } from "../workspace/kit/icons/media-glyph.tsx";
 import { Specimen, Specimens } from "./specimen.tsx";
 
-const inlineNames: IconName[] = ["replyArrow", "stop", "downloadSolid", "cloud", "github"];
+const inlineNames: IconName[] = ["stop", "downloadSolid", "cloud", "github"];
 const names = [...(Object.keys(iconDrawings) as IconName[]), ...inlineNames].toSorted();
 
 const files = [

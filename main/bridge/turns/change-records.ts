@@ -36,7 +36,11 @@ export async function recordFileChange(
       ...(before.mode !== undefined && { beforeMode: before.mode }),
       ...(after.mode !== undefined && { afterMode: after.mode }),
     } as const;
-    await addChanges(chat, turnId, root, [change]);
+    await addChanges(chat, turnId, root, [change], {
+      ...named,
+      id: `${workElsewhere}-${path}`,
+      changes: [{ path, kind: change.kind }],
+    });
   };
 }
 
@@ -52,18 +56,20 @@ export async function recordCommand(
   await checkpoints.beginTurn(key, root, "folder");
   return async () => {
     const found = await checkpoints.finalizeTurn(key, newTurn(key), root, "folder");
-    if (found) await addChanges(chat, turnId, root, found.files);
+    if (found) await addChanges(chat, turnId, root, found.files, command);
   };
 }
 
-/** Whoever takes a turn back asks what in it can have written files. Nobody else sees it. */
-const workElsewhere: TurnItem = {
-  id: "work-elsewhere",
+/** Whoever takes a turn back asks whose work each file is. Nobody else sees these items. */
+const workElsewhere = "work-elsewhere";
+const named = { type: "fileChange", status: "completed" };
+const command: TurnItem = {
+  id: workElsewhere,
   type: "commandExecution",
   status: "completed",
   command: "(files were changed from elsewhere)",
 };
-export const isShown = ({ id }: TurnItem): boolean => id !== workElsewhere.id;
+export const isShown = ({ id }: TurnItem): boolean => !id.startsWith(workElsewhere);
 
 const isAtWork = ({ turn }: DeviceChat, turnId: string) => turn?.turnId === turnId;
 
@@ -77,6 +83,7 @@ async function addChanges(
   turnId: string,
   root: string,
   changes: readonly CheckpointFile[],
+  item: TurnItem,
 ): Promise<void> {
   const record = await chat.open({ ...newCopy, cwd: root });
   const { binding, workbench } = chat;
@@ -94,7 +101,7 @@ async function addChanges(
   }
   const createdAt = turn.checkpoint?.createdAt ?? new Date().toISOString();
   turn.checkpoint = { turnId: id, createdAt, files: [...files.values()] };
-  if (turn.items.every(isShown)) turn.items.push(workElsewhere);
+  if (turn.items.every(({ id }) => id !== item.id)) turn.items.push(item);
   workbench.store.changed(record, true, false, { turn });
   binding.turns.set(turnId, id);
   chat.saveBinding();

@@ -240,6 +240,9 @@ test("what the cloud changes in a folder is one change a file, and goes back wit
   const order = { revertedTurnIds: ["t1"], mode: "check" };
   expect(await turns.control("c1", "t2", "rollback", order)).toMatchObject(plan);
   await turns.control("c1", "t1", "rollback", {});
+  // A command may have made it, or somebody else meanwhile.
+  expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "own.txt"]);
+  await turns.control("c1", "t1", "rollback", { mode: "force" });
   expect(readdirSync(folder)).toEqual(["a.txt", "own.txt"]);
   expect(readFileSync(a, "utf8")).toBe("one");
   expect(await turns.control("c9", "t1", "rollback", {})).toMatchObject({ totalFiles: 0 });

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -54,6 +54,49 @@ test("a chat is copied, branched and cut back, with its files if that is wanted"
   await take("four");
   expect(agent.inputs.at(-1)?.context).toContain("one");
   await expect(fork({ turnId: "gone" })).rejects.toThrow("no longer available");
+});
+
+test("after several retries, undo and redo lead through all answers, until the user writes on", async () => {
+  const { actions, turns, queue } = bench.workbench;
+  const shown = () => [
+    chat.turns.map(({ items }) => items[0]?.text).join(),
+    readFileSync(file, "utf8"),
+  ];
+  const session = chat.agentSessions;
+  for (const text of ["drei", "tre"]) {
+    await fork({ turnId: chat.turns[2]?.id, before: true, inPlace: true, restoreFiles: "smart" });
+    await take(text);
+  }
+  expect(shown()).toEqual(["one,two,tre", "tre"]);
+  await actions.bringBack(chat.id, "undo");
+  expect(shown()).toEqual(["one,two,drei", "drei"]);
+  await actions.bringBack(chat.id, "undo");
+  expect([...shown(), chat.agentSessions]).toEqual(["one,two,three", "three", session]);
+  await actions.bringBack(chat.id, "redo");
+  await actions.bringBack(chat.id, "redo");
+  expect(shown()).toEqual(["one,two,tre", "tre"]);
+
+  queue.enqueueForDelivery({ chatId: chat.id, text: "queued" });
+  await expect.poll(() => chat.turns.length).toBe(4);
+  await turns.running(chat.id)?.ended;
+  expect(chat.wayBack?.undo).toHaveLength(2);
+  await take("four");
+  expect(chat.wayBack).toBeUndefined();
+  await expect(actions.bringBack(chat.id, "undo")).rejects.toThrow("nothing to bring back");
+  const names = readdirSync(join(bench.workbench.store.directory, chat.id));
+  expect(names.filter((name) => name.startsWith("chat.back-"))).toEqual([]);
+});
+
+test("undo stops the answer that took the old one's place, and what can't be merged comes back beside the newer file", async () => {
+  const { actions, turns } = bench.workbench;
+  await fork({ turnId: chat.turns[2]?.id, before: true, inPlace: true, restoreFiles: "smart" });
+  writeFileSync(file, "mine");
+  agent.play = () => new Promise(() => undefined);
+  await turns.send(chat.id, { text: "again" });
+  await actions.bringBack(chat.id, "undo");
+  expect(chat.turns.map(({ items }) => items[0]?.text)).toEqual(["one", "two", "three"]);
+  expect(readFileSync(file, "utf8")).toBe("mine");
+  expect(readFileSync(file.replace(".txt", " (1).txt"), "utf8")).toBe("three");
 });
 
 test("an agent shortens only what it has seen", async () => {

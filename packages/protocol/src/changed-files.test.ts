@@ -25,6 +25,12 @@ it("counts a file once, however often and wherever it was changed", () => {
   expect(countChangedFiles(turns)).toBe(5);
 });
 
+it("doesn't count what was refused or never came about", () => {
+  const statuses = ["declined", "interrupted", "completed"];
+  const items = statuses.map((status) => ({ ...change(status), status }));
+  expect(countChangedFiles([{ id: "1", items }])).toBe(1);
+});
+
 it("knows a file by its whole path and by that in the chat's folder", () => {
   const checkpoint = { files: [{ path: "/garden/a", relativePath: "a" }] };
   expect(countChangedFiles([{ id: "1", checkpoint, items: [change("/garden/a")] }])).toBe(1);

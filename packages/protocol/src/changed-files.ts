@@ -4,6 +4,7 @@ import { isRecord } from "./values.ts";
 interface ChangingItem {
   id?: string | undefined;
   type?: string | undefined;
+  status?: string | undefined;
   tool?: string | undefined;
   name?: string | undefined;
   changes?: unknown;
@@ -20,6 +21,9 @@ export interface ChangingTurn {
   /** Devices on which the turn changed something that no item tells. */
   touchedDevices?: readonly string[] | undefined;
 }
+
+/** What was refused or never came about has changed nothing. Of a turn that broke off, the checkpoint knows more. */
+const withoutEffect = new Set(["declined", "failed", "interrupted", "inProgress", "starting"]);
 
 const deviceWriteTools = new Set(["device_fs_write", "device_fs_move", "device_fs_remove"]);
 
@@ -68,7 +72,9 @@ function* withNested(items: readonly ChangingItem[] = []): Generator<ChangingIte
 }
 
 function changedPaths(item: ChangingItem): string[] {
-  if (item.type === "fileChange") return pathsOf(item.changes, "path", "filePath");
+  if (item.type === "fileChange") {
+    return withoutEffect.has(item.status ?? "") ? [] : pathsOf(item.changes, "path", "filePath");
+  }
 
   const tool = (item.tool || item.name || "").replace(/^mcp__[^_]+__/, "");
   if (!deviceWriteTools.has(tool)) return [];

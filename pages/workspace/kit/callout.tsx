@@ -20,6 +20,8 @@ interface CalloutProps {
   role?: "alert" | "status" | "note";
   /** Where it leads to, if anywhere. */
   action?: { label: string; onClick: () => void } | undefined;
+  /** What can be done about it at once. */
+  buttons?: readonly { label: string; onClick: () => void }[];
   onDismiss?: (() => void) | undefined;
   /** With "notice" it is the one line in which the workspace speaks. */
   className?: "callout" | "notice";
@@ -31,6 +33,7 @@ export function Callout({
   tone = "info",
   role = tone === "error" ? "alert" : "status",
   action,
+  buttons = [],
   onDismiss,
   className = "callout",
   children,
@@ -46,6 +49,11 @@ export function Callout({
           <Icon name="chevronRight" />
         </button>
       )}
+      {buttons.map(({ label, onClick }) => (
+        <button key={label} type="button" className="notice-action" onClick={onClick}>
+          {label}
+        </button>
+      ))}
       {onDismiss && <IconButton icon="x" label={t("common.dismiss")} onClick={onDismiss} />}
     </div>
   );

@@ -1,6 +1,7 @@
 import { Callout, type CalloutTone } from "../kit/callout.tsx";
 import type { Notice } from "../store/snapshot.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
+import { WayBackNotice } from "./way-back-notice.tsx";
 
 const warnings = new Set([
   "storage-quota",
@@ -19,7 +20,8 @@ export function noticeTone({ tone, kind, error }: Notice): CalloutTone {
 export function NoticeBar({ inSettings = false }) {
   const { store, snapshot } = useWorkspace();
   const { notice, settingsOpen } = snapshot;
-  if (!notice || settingsOpen !== inSettings) return null;
+  if (settingsOpen !== inSettings) return null;
+  if (!notice) return inSettings ? null : <WayBackNotice />;
   const { message, action, autoDismiss } = notice;
   const open = ({ tab, section }: NonNullable<Notice["action"]>) =>
     store.ui.setUi({

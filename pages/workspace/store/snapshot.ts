@@ -124,8 +124,10 @@ interface ChatState {
   /** What the chat works towards. */
   activeGoal: GoalState | null;
   goalsByChat: Readonly<Record<string, GoalState | null>>;
-  /** Files that changed since the turn that is to be undone; the user decides. */
+  /** What the user has to say before a turn is undone. */
   restoreConflict: RestoreConflict | null;
+  /** The step back of which the user has read enough. */
+  dismissedStep?: string;
 }
 
 export interface RestoreConflict {
@@ -133,6 +135,8 @@ export interface RestoreConflict {
   /** "bridge": a folder that this device and the cloud both have. */
   kind: "edit" | "restore" | "regenerate" | "bridge";
   turnId: string;
+  /** So many go with the turn. */
+  laterMessages?: number;
   workspaceId?: string;
   /** As they came, and as they go back with the user's choice. */
   bridgeFiles?: readonly SyncConflict[];

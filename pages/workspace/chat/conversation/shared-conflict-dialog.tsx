@@ -8,6 +8,7 @@ import type { RestoreConflict } from "../../store/snapshot.ts";
 import type { RestoreChoice } from "./restore-conflict-dialog.tsx";
 import "../../kit/column-dialog.css";
 import "./shared-conflict-dialog.css";
+import "./version-files.css";
 
 interface SharedConflictDialogProps {
   conflict: RestoreConflict;
@@ -44,7 +45,7 @@ export function SharedConflictDialog({ conflict, onResolve }: SharedConflictDial
                 <code dir="ltr" data-tooltip={runtimePathDisplay(path)}>
                   {relativePath}
                 </code>
-                <span>{t("restore.modifiedExternally")}</span>
+                <small>{t("restore.modifiedExternally")}</small>
               </li>
             ))}
           </ul>

@@ -338,7 +338,7 @@ export const fileDrawings = {
 } satisfies Record<string, IconNode>;
 
 /** These are drawn where they stand, without the sprite. */
-export type InlineIconName = "replyArrow" | "stop" | "downloadSolid" | "cloud" | "github";
+export type InlineIconName = "stop" | "downloadSolid" | "cloud" | "github";
 
 export type SpriteIconName = keyof typeof iconDrawings;
 export type IconName = SpriteIconName | InlineIconName;

@@ -9,7 +9,6 @@ const folderWithFreeCorner =
   "M10.5 20H4a2 2 0 0 1-2-2V5a2 2 0 0 1 2-2h3.9a2 2 0 0 1 1.69.9l.81 1.2a2 2 0 0 0 1.67.9H20a2 2 0 0 1 2 2v3.3";
 
 const inlineDrawings: Record<InlineIconName, ReactNode> = {
-  replyArrow: <path d="M9 5 4 10l5 5M4 10h9a7 7 0 0 1 7 7v2" />,
   stop: <rect x="6" y="6" width="12" height="12" rx="2.5" fill="currentColor" stroke="none" />,
   downloadSolid: (
     <>

@@ -1,5 +1,6 @@
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
+import type { WayBack } from "@zundra/protocol/records/way-back";
 import { keepUnchanged } from "../keep-unchanged.ts";
 import type { OpenChat } from "../snapshot.ts";
 import type { ChatOverlay } from "./chat-overlay.ts";
@@ -117,6 +118,7 @@ export class HeldChat {
     const { lastTurnActivityAt: _time, lastWords: _words, ...fields } = chat;
     const isLate = news.isLate || fields.updatedAt < this.#fields.updatedAt;
     const missing = this.#missing;
+    const isExchanged = !isLate && hasNewStep(fields.wayBack, this.#fields.wayBack);
     if (turn) this.#put(turn, revision, isLate);
     if (!isLate) {
       this.#fields = keepUnchanged(this.#fields, fields);
@@ -126,7 +128,7 @@ export class HeldChat {
     }
     this.refresh();
     const hasTurn = !turn || this.#turns.some(({ id }) => id === turn.id);
-    return !isLate && hasTurn && this.#missing === missing;
+    return !isLate && !isExchanged && hasTurn && this.#missing === missing;
   }
 
   /** False when something must have been missed. */
@@ -160,4 +162,13 @@ export class HeldChat {
     } else return;
     this.#turnsAt.set(turn.id, revision);
   }
+}
+
+const stepsOf = (wayBack: WayBack | undefined) =>
+  [...(wayBack?.undo ?? []), ...(wayBack?.redo ?? [])].map(({ id }) => id);
+
+/** Other turns may have come in the place of the last ones. */
+function hasNewStep(now: WayBack | undefined, before: WayBack | undefined): boolean {
+  const known = stepsOf(before);
+  return stepsOf(now).some((id) => !known.includes(id));
 }

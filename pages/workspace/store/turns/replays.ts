@@ -4,7 +4,7 @@ import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatActionOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
+import { emptyRestorePlan, type RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
 import type { Composer } from "../composer/composer.ts";
@@ -47,7 +47,7 @@ export interface ReplaysOptions {
 export interface ReplayOptions {
   /** What becomes of the files that the turns changed. */
   restoreFiles?: "none" | "smart" | "force";
-  /** The user knows of the conflicts. */
+  /** The user knows what goes, and has said what becomes of the files. */
   skipCheck?: boolean;
 }
 
@@ -113,10 +113,10 @@ export class Replays {
       if (this.#dropFailed(replay)) {
         composer.giveBack(session, { draft: message.text, attachments: message.attachments });
       } else {
-        if (await this.#hasConflicts(replay)) return false;
+        if (await this.#isAsked(replay)) return false;
         const cut = () => this.#cut(replay);
         const done = await takenBack.take({ session, id: found.turn.id, message }, cut);
-        if (done) this.#tellRestored(done.restoreResult);
+        if (done && !done.wayBack) this.#tellRestored(done.restoreResult);
         else await this.#options.records.read(found.chat.id);
       }
       if (!isEmptyMessage(message) && composer.isCurrent({ session })) focusPrompt();
@@ -125,6 +125,7 @@ export class Replays {
     return restored ?? false;
   };
 
+  /** Where nothing leads back, and so nothing else tells of it. */
   #tellRestored({ restoredFilesCount: count = 0, skippedFiles = [] }: RestoreResult = {}): void {
     const { translate, notices } = this.#options;
     const parts = [
@@ -146,6 +147,18 @@ export class Replays {
       return true;
     });
     return isDone ?? false;
+  };
+
+  /** Brings back what the last step back has taken, or takes it again. An answer that is under way is stopped. */
+  readonly bringBack = async (direction: "undo" | "redo"): Promise<void> => {
+    const { api, state, records } = this.#options;
+    const { chat } = state.getSnapshot();
+    if (!chat?.wayBack) return;
+    await this.#work(async () => {
+      const answer = await api?.chats?.action?.(chat.id, direction);
+      // What was told before it is older, also of the answer that was stopped.
+      if (isRecord(answer)) records.receive(answer as ChatRecord, records.revision);
+    });
   };
 
   readonly resolveRestoreConflict = async (
@@ -214,7 +227,7 @@ export class Replays {
     const isSameAccount = state.noteAccount();
     const replaced = await this.#work(async (endWork) => {
       const isCut = this.#dropFailed(replay);
-      if (!isCut && (await this.#hasConflicts(replay))) return false;
+      if (!isCut && (await this.#isAsked(replay))) return false;
       const outgoing = outgoingMessage({ session, message, choice, replaces: turn.id });
       outbox.add(outgoing, (fate) => {
         endWork();
@@ -257,24 +270,30 @@ export class Replays {
     return isMeant;
   }
 
-  /** Shows those that there are; the user decides. */
-  async #hasConflicts(replay: Replay): Promise<boolean> {
+  /**
+   * The one question before anything goes: only if later messages would go, too, or if it isn't sure whose work a file
+   * is. The user's answer begins anew.
+   */
+  async #isAsked(replay: Replay): Promise<boolean> {
     const { state, stops, composer } = this.#options;
     const { kind, chat, turn, message, restoreFiles, skipCheck } = replay;
-    const isNeeded = restoreFiles === "smart" && !skipCheck;
-    if (!isNeeded || countChangedFiles(chat.turns, turn.id) === 0) return false;
+    if (skipCheck) return false;
     const { session } = composer;
-    await stops.ended(chat.id);
-    const plan = await this.#fork(replay, { restoreFiles: "check" });
-    if (!isRecord(plan) || plan.hasConflicts !== true) return false;
+    const laterMessages = countLaterMessages(chat, turn);
+    let plan = emptyRestorePlan(chat.id, turn.id);
+    if (restoreFiles === "smart" && countChangedFiles(chat.turns, turn.id) > 0) {
+      await stops.ended(chat.id);
+      plan = ((await this.#fork(replay, { restoreFiles: "check" })) as RestorePlan | null) ?? plan;
+    }
+    if (laterMessages === 0 && plan.hasConflicts !== true) return false;
     if (composer.isCurrent({ session })) {
-      const restoreConflict = { plan: plan as RestorePlan, kind, turnId: turn.id, ...message };
+      const restoreConflict = { plan, kind, turnId: turn.id, laterMessages, ...message };
       state.commit({ restoreConflict });
     }
     return true;
   }
 
-  async #cut(replay: Replay): Promise<Pick<CutChat, "restoreResult">> {
+  async #cut(replay: Replay): Promise<Pick<CutChat, "restoreResult" | "wayBack">> {
     const { records, stops } = this.#options;
     const { chat, restoreFiles } = replay;
     await stops.ended(chat.id);
@@ -283,7 +302,7 @@ export class Replays {
     if (!isRecord(answer) || answer.id !== chat.id) return {};
     const { restoreResult, ...cut } = answer as CutChat;
     records.receive(cut, askedAt);
-    return { restoreResult };
+    return { restoreResult, wayBack: cut.wayBack };
   }
 
   #fork({ chat, turn }: Replay, options: ChatActionOptions): Promise<unknown> {
@@ -306,6 +325,11 @@ export class Replays {
     outbox.change(outgoing, { turn });
   }
 }
+
+const countLaterMessages = ({ turns }: OpenChat, { id }: TurnRecord): number =>
+  turns
+    .slice(turns.findIndex((turn) => turn.id === id) + 1)
+    .filter((turn) => !isEmptyMessage(userMessageOf(turn))).length;
 
 /** Undoing turns undoes what they did to files, as the buttons say. */
 const usualMode = ({ chat, turn }: Pick<Replay, "chat" | "turn">) =>

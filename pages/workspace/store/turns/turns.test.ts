@@ -94,10 +94,14 @@ test("what is done after a stop waits until the turn has ended, but not for ever
 });
 
 overBoth(
-  "in %s, an edited message takes the place of its turn and of all that came after",
+  "in %s, an edited message takes the place of its turn and, if the user agrees, of all that came after",
   async (place) => {
     const { chats, store, id, shown, turnId } = await openOver(place, ["One", "Two", "Three"]);
-    expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(true);
+    expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(false);
+    const question = { kind: "edit", laterMessages: 1, plan: { totalFiles: 0 } };
+    expect(store.getSnapshot().restoreConflict).toMatchObject(question);
+    expect(chats.get(id).turns).toHaveLength(3);
+    expect(await store.turns.resolveRestoreConflict("none")).toBe(true);
     expect(shown()).toEqual(["One completed", "Zwei inProgress"]);
     expect(chats.get(id).turns).toHaveLength(2);
   },
@@ -122,7 +126,7 @@ overBoth(
 overBoth("an edit that can't be made in %s changes nothing", async (place) => {
   const { next, store, shown, turnId } = await openOver(place, ["One", "Two"]);
   next("action", "refused");
-  expect(await store.turns.editTurn(turnId(0), "Eins")).toBe(false);
+  expect(await store.turns.editTurn(turnId(1), "Zwei")).toBe(false);
   expect(shown()).toEqual(["One completed", "Two completed"]);
   expect(store.getSnapshot()).toMatchObject({ busy: false, notice: { error: true } });
 });

@@ -21,6 +21,7 @@ export class Turns {
   readonly restoreTurn: Replays["restoreTurn"];
   readonly regenerateTurn: Replays["regenerateTurn"];
   readonly rewindTo: Replays["rewindTo"];
+  readonly bringBack: Replays["bringBack"];
   readonly resolveRestoreConflict: Replays["resolveRestoreConflict"];
 
   readonly reactTurn: TurnMarks["reactTurn"];
@@ -37,6 +38,7 @@ export class Turns {
     this.restoreTurn = replays.restoreTurn;
     this.regenerateTurn = replays.regenerateTurn;
     this.rewindTo = replays.rewindTo;
+    this.bringBack = replays.bringBack;
     this.resolveRestoreConflict = replays.resolveRestoreConflict;
     const marks = (this.#marks = new TurnMarks(options));
     this.reactTurn = marks.reactTurn;

@@ -78,7 +78,7 @@ export function UserMessageEditor(props: UserMessageProps & { text: string }) {
             disabled={isSubmitting}
             onClick={() => setRestoring(!isRestoring)}
           >
-            <Icon name={isRestoring ? "replyArrow" : "fileDiff"} />
+            <Icon name={isRestoring ? "rewind" : "fileDiff"} />
             <span>{t(toggleKey, { count: changedFiles })}</span>
           </button>
         )}

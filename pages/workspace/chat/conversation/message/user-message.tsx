@@ -145,7 +145,7 @@ function ChangingActions({ turnId, index, changedFiles, editing, opener }: Messa
   return (
     <>
       <IconButton
-        icon="replyArrow"
+        icon="rewind"
         label={t(hasFiles ? "turn.restoreCheckpoint" : "turn.restoreConversation")}
         disabled={isBusy}
         {...unlessLocked(chat, {
