@@ -114,6 +114,7 @@ test("the engine is steered and stopped, and its work is taken back", async () =
   await ada.clicks("Stop");
   await ada.sees("Stopped");
   await ada.clicks("Restore checkpoint");
+  await ada.clicks("Smart restore (keep external edits)");
   await ada.sees("Restored checkpoint");
   expect(existsSync(join(garden, "weeds.txt"))).toBe(false);
   expect(existsSync(join(garden, "plan.txt"))).toBe(true);

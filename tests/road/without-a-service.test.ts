@@ -262,7 +262,19 @@ test("a person steers the agent, lets a message wait, stops it, and takes the wo
   await ada.sees("I rest.");
 
   await ada.clicks("Restore checkpoint");
-  await ada.sees("Restored checkpoint");
+  // She made a file herself while a command ran.
+  await ada.sees("1 later message will be removed.");
+  await ada.sees("Changed while the agent worked");
+  await ada.clicks("Smart restore (keep external edits)");
+  await ada.sees("1 later message removed · Restored checkpoint (1 file) · Skipped: rain");
+  expect(existsSync(join(garden, "rain"))).toBe(true);
+  expect(existsSync(join(garden, "weeds.txt"))).toBe(false);
+  await ada.clicks("Undo");
+  await ada.sees("Messages and files are back");
+  await ada.sees("I rest.");
+  expect(existsSync(join(garden, "weeds.txt"))).toBe(true);
+  await ada.clicks("Redo");
+  await ada.seesNoMore("I rest.");
   expect(existsSync(join(garden, "weeds.txt"))).toBe(false);
   expect(existsSync(join(garden, "plan.txt"))).toBe(true);
 });

@@ -87,16 +87,17 @@ test("whatever write of a step back or of its undo fails, the old state stands o
     });
     if (fault === "killed") bench = first.restart();
 
-    const place = `${step.name}, ${fault} at ${failAt}`;
-    const found = await stateOf(bench);
-    expect([before, after], place).toContain(found);
-    if (found === before) await step(bench);
-    expect(await stateOf(bench), place).toBe(after);
+    const place = `${step.name}, ${fault} at ${failAt}: `;
+    const state = async () => place + (await stateOf(bench));
+    const found = await state();
+    expect([place + before, place + after]).toContain(found);
+    if (found === place + before) await step(bench);
+    expect(await state()).toBe(place + after);
     await (step === back ? undo : redo)(bench);
-    expect(await stateOf(bench), place).toBe(before);
+    expect(await state()).toBe(place + before);
     await (step === back ? redo : undo)(bench);
-    expect(await stateOf(bench), place).toBe(after);
-    expect(readdirSync(join(home, "checkpoints/restoring")), place).toEqual([]);
+    expect(await state()).toBe(place + after);
+    expect(readdirSync(join(home, "checkpoints/restoring"))).toEqual([]);
     await bench.workbench.ending.stop();
     return failAt < calls;
   };

@@ -435,11 +435,11 @@ test("what a command may have written stays until the user says whose it is, and
     "conflict unnamed",
     "conflict no-copy",
   ]);
-  const texts = () => [read("a.txt"), read("b.txt"), read("c.txt"), read("large.bin")];
+  const names = ["a.txt", "b.txt", "c.txt", "large.bin"];
   await restore([turn]);
-  expect(texts()).toEqual(["2", "1", "mine", null]);
+  expect(names.map(read)).toEqual(["2", "1", "mine", null]);
   expect(await restore([turn], "force")).toMatchObject({ skippedFiles: ["large.bin"] });
-  expect(texts()).toEqual(["1", "1", null, null]);
+  expect(names.map(read)).toEqual(["1", "1", null, null]);
 });
 
 test("what changed while no command ran is nobody's work but the user's", async () => {

@@ -227,13 +227,12 @@ test("what was added to a turn that was stopped reaches the agent with the next 
 });
 
 test("a turn that ended with the program says so, whether that was closed or killed", async () => {
-  const hasEndedSo = () => chat().turns.map(({ endedWithProgram = false }) => endedWithProgram);
   playByHand();
   await send("First");
   await bench.workbench.steering.interrupt(chatId);
   await send("Second");
   await bench.workbench.ending.stop({ withProgram: true });
-  expect(hasEndedSo()).toEqual([false, true]);
+  expect(chat().turns.map((turn) => turn.endedWithProgram)).toEqual([undefined, true]);
   await send("Third");
   const next = bench.restart();
   expect((await next.workbench.store.open(chatId)).turns[2]).toMatchObject({

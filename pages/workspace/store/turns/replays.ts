@@ -285,7 +285,7 @@ export class Replays {
       await stops.ended(chat.id);
       plan = ((await this.#fork(replay, { restoreFiles: "check" })) as RestorePlan | null) ?? plan;
     }
-    if (laterMessages === 0 && plan.hasConflicts !== true) return false;
+    if (laterMessages === 0 && !plan.hasConflicts) return false;
     if (composer.isCurrent({ session })) {
       const restoreConflict = { plan, kind, turnId: turn.id, laterMessages, ...message };
       state.commit({ restoreConflict });
