@@ -7,7 +7,6 @@ import { CheckpointStore } from "../../main/workbench/checkpoints/checkpoint-sto
 import { doRandomSteps } from "./random-steps.ts";
 
 const names = ["a.txt", "b.txt", "c/d.txt"];
-const command: TurnItem = { id: "command", type: "commandExecution", command: "make" };
 
 test("an undo takes back what the agent did, and no line that the user wrote", () =>
   doRandomSteps({
@@ -42,6 +41,7 @@ test("an undo takes back what the agent did, and no line that the user wrote", (
         mkdirSync(join(folder, "c"), { recursive: true });
         if (text !== undefined && chance.below(8) === 0) rmSync(path);
         else writeFileSync(path, lines.join("\n"));
+        return `echo '${lines.join("\n")}' > ${path}`;
       };
       const runTurn = async (items: TurnItem[], work: () => void) => {
         const turn = { id: `${turns.length}`, status: "completed", startedAt: "", items } as const;
@@ -59,7 +59,10 @@ test("an undo takes back what the agent did, and no line that the user wrote", (
             edit("user");
             found = found.map(() => undefined);
           },
-          agentEdits: async () => void found.push(await runTurn([command], () => edit("agent"))),
+          agentEdits: async () => {
+            const item: TurnItem = { id: "command", type: "commandExecution" };
+            found.push(await runTurn([item], () => (item.command = edit("agent"))));
+          },
           userEditsWhileAgentLooks: async () => {
             await runTurn([], () => edit("user"));
             found = [...found, undefined].map(() => undefined);
