@@ -1,6 +1,13 @@
 import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
-import type { Cover, WebDownload, WebMenuRequest, WebPage, WebView } from "@zundra/shell/views";
+import type {
+  Cover,
+  PageQuestion,
+  WebDownload,
+  WebMenuRequest,
+  WebPage,
+  WebView,
+} from "@zundra/shell/views";
 import type { Clock } from "@zundra/system/clock";
 import type { OpenWindow } from "../open-windows.ts";
 import { webAddress } from "./browser-address.ts";
@@ -62,6 +69,8 @@ export class BrowserTab {
   readonly files = new FileAllowance();
   /** Where the files of an agent's page go. */
   saveTo: ((download: WebDownload) => string) | undefined;
+  /** Answers what the page asks while an agent works in it. */
+  takeQuestion: ((question: PageQuestion) => void) | undefined;
   /** What it was opened for. */
   source = "";
   favicon: string | undefined;

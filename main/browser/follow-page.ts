@@ -73,6 +73,11 @@ export function followPage(tab: BrowserTab, surroundings: TabSurroundings): void
   view.on("key", (event) => {
     if (tab.visible && useKey(tab, event, surroundings)) event.preventDefault();
   });
+  view.on("dialog", (question) => {
+    if (tab.takeQuestion) tab.takeQuestion(question);
+    // Nobody would know who asks above another page.
+    else if (tab.visible) question.show();
+  });
   view.on("window-requested", (request) => answerWindowRequest(tab, request, surroundings));
   view.on("popup", ({ page }) => followPopup(tab, page, surroundings));
 }
@@ -128,6 +133,7 @@ function followPopup(tab: BrowserTab, page: WebPage, { onAccountPage }: TabSurro
     }
   });
   refuseOtherAddresses(page);
+  page.on("dialog", (question) => question.show());
   page.on("loaded", () => onAccountPage(page));
 }
 

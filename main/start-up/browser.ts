@@ -62,11 +62,7 @@ export function openBrowser(options: BrowserStart) {
     owner: OpenWindow,
     channel: Channel,
     ...payload: EventArguments<Channel>
-  ) => {
-    // Both lead to a field of the program's page.
-    if (channel === "browser:shortcut" || channel === "browser:quote") owner.window.focusPage();
-    windows.send([owner], channel, ...payload);
-  };
+  ) => windows.send([owner], channel, ...payload);
   const openMenu = (tab: BrowserTab, request: WebMenuRequest) => {
     const { owner } = tab;
     const items = pageMenu({

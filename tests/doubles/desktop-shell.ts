@@ -166,7 +166,6 @@ export class FakeWindow implements ShellWindow {
   show = () => this.change({ visible: true }, "show");
   hide = () => this.change({ visible: false, focused: false }, "hide");
   focus = () => this.change({ focused: true }, "focus");
-  focusPage = () => {};
   blur = () => this.change({ focused: false }, "blur");
   moveTop = () => {};
   minimize = () => this.change({ minimized: true, focused: false }, "minimize");

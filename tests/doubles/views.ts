@@ -156,6 +156,7 @@ export class FakeWebPage implements WebPage {
       features: "",
       background: false,
       clicked: true,
+      driven: false,
       ...request,
       answer: (answer) => {
         if (answer !== "deny") popup ??= new FakeWebPage(this.sites);

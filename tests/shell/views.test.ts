@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
-import type { WebPage, WebView } from "@zundra/shell/views";
+import type { PageQuestion, WebPage, WebView } from "@zundra/shell/views";
 import { shownWindowOf } from "@zundra/shell/windows/shown";
 import { startShell, until, type RunningShell } from "./start-shell.ts";
 
@@ -143,10 +143,13 @@ test("a pop-up signs in, and the site's own question waits for its user", async 
   await until(() => page.destroyed);
   stop();
 
-  const asked = new Promise((resolve) => view.on("dialog", resolve));
+  const asked = new Promise<PageQuestion>((resolve) => view.on("dialog", resolve));
+  view.on("dialog", (question) => question.show());
   await click("#buy");
-  expect(await asked).toEqual({ type: "confirm", message: "Buy?" });
+  expect(await asked).toMatchObject({ type: "confirm", message: "Buy?" });
+  await new Promise((resolve) => setTimeout(resolve, 300));
   xdotool("key", "Return");
+  expect(await (await asked).settled).toMatchObject({ yes: true });
   await until(async () => (await textOf("#buy")) === "Bought");
   expect(await running.shell.views!.session("web").cookies()).toMatchObject([{ name: "user" }]);
 });

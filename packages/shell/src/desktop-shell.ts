@@ -150,8 +150,6 @@ export interface ShellWindow {
   show(): void;
   hide(): void;
   focus(): void;
-  /** The program's page takes the keyboard from a page of the web that has it in this window. */
-  focusPage(): void;
   moveTop(): void;
   minimize(): void;
   restore(): void;

@@ -126,7 +126,6 @@ export interface WebPageEvents {
   audible: { audible: boolean };
   found: { active: number; matches: number };
   "full-screen": { fullScreen: boolean };
-  focus: { focused: boolean };
   /**
    * Keys that a browser may use for itself, and Escape. The page gets them afterwards, but not those that are
    * prevented. Escape can only be prevented while a search marks what it has found.
@@ -139,8 +138,8 @@ export interface WebPageEvents {
   popup: { page: WebPage };
   /** The user's own hand is on the page. What is sent through `protocol` doesn't count. */
   "user-input": { type: "mouse" | "key" | "wheel" };
-  /** The page asks the user something; the window draws it. */
-  dialog: { type: "alert" | "confirm" | "prompt"; message: string };
+  /** The page asks the user something, and stands still until there is an answer. */
+  dialog: PageQuestion;
   destroyed: undefined;
 }
 
@@ -163,6 +162,28 @@ export interface WebMenuRequest extends ContextMenuRequest {
   imageAddress?: string;
 }
 
+export interface PageAnswer {
+  yes: boolean;
+  /** Written in answer to a prompt. */
+  text?: string | undefined;
+}
+
+/** Whoever has the page decides who answers. A question that nobody takes is answered with no. */
+export interface PageQuestion {
+  readonly type: "alert" | "confirm" | "prompt";
+  readonly message: string;
+  /** What the answer to a prompt begins with. */
+  readonly suggestion: string;
+  /** Resolves with the answer, whoever gives it. */
+  readonly settled: Promise<PageAnswer>;
+  /**
+   * Draws it above the page, where the user sees that. It gets the keyboard if the page has it. Without a name the
+   * page's host asks.
+   */
+  show(asker?: string): void;
+  answer(answer: PageAnswer): void;
+}
+
 export interface WindowRequest {
   readonly address: string;
   /** As the page wrote them, such as "width=400". */
@@ -171,6 +192,8 @@ export interface WindowRequest {
   readonly background: boolean;
   /** The user has just clicked or pressed a key. */
   readonly clicked: boolean;
+  /** Somebody has just done so through `protocol`. */
+  readonly driven: boolean;
   answer(answer: "deny" | { popup: { width: number; height: number } }): void;
 }
 

@@ -3,6 +3,7 @@ import type { Connection, ProtocolEvent, Session } from "../browser/connection.t
 import type { CoveredArea, FromHost, HostCalls, NewFrame } from "../in-page/host/messages.ts";
 import { Listeners } from "../listeners.ts";
 import type { MediaFeature } from "../page/page.ts";
+import { Keyboard } from "./keyboard.ts";
 import script from "../in-page/host/host.ts?script";
 
 /** The browser's page in a frame. */
@@ -13,21 +14,6 @@ export interface Guest {
 
 /** What the host page tells of one of its frames. */
 export type FrameMessage = Extract<FromHost, { frame: number }>;
-
-/** How long the focus may be nowhere while it moves between the pages of a window, in milliseconds. */
-const focusMove = 50;
-
-/** How long it may take until a page tells that it has the keyboard again, in milliseconds. */
-const returnTime = 500;
-
-/** Whoever has pressed no key for so long makes a pause, in milliseconds. */
-const pauseTime = 200;
-
-/** So long a key may keep it, in milliseconds. */
-const pressTime = 500;
-
-/** So often we look for a pause, and whether the keyboard has left the program's page. */
-const mostLooks = 50;
 
 /** How long to wait until we look ourselves whether a page is there, in milliseconds. */
 const lookAgain = 1000;
@@ -59,22 +45,7 @@ export class HostWindow {
   /** Resolves when it can take frames. */
   readonly ready: Promise<void>;
   readonly #options: Options;
-  /** Frames whose pages have the keyboard: one at most, but for a moment. */
-  readonly #focused = new Set<number>();
-  #leaving: NodeJS.Timeout | undefined;
-  /** The frame of the program's page. */
-  #program = 0;
-  #lent: Promise<unknown> = Promise.resolve();
-  /** Had the keyboard when another page took it for a moment, and when it got it back. */
-  #owner: number | undefined;
-  #returned = -Infinity;
-  /** So many the program's page had got when we looked last. */
-  #keys: unknown;
-  /** The frame that gets the keyboard back. */
-  #before: number | undefined;
-  readonly #focus = new Listeners<[boolean]>();
-  /** Tells whether one of the window's pages has the keyboard. */
-  readonly onFocusChanged = this.#focus.add;
+  readonly keyboard = new Keyboard((frame) => this.call("bringKeys", frame).catch(() => {}));
   readonly #edge = new Listeners();
   readonly onEdgeChanged = this.#edge.add;
   /** What the browser draws over the pages' edge, in pixels. */
@@ -119,7 +90,7 @@ export class HostWindow {
     popup?: string,
   ): Promise<{ id: number; guest: Guest }> {
     const id = ++this.#lastId;
-    if (options.kind === "program") this.#program = id;
+    if (options.kind === "program") this.keyboard.begin(id);
     this.#observers.set(id, observe);
     if (popup !== undefined) {
       this.#guests.add(popup);
@@ -135,9 +106,11 @@ export class HostWindow {
     return { id, guest: await this.#attach(await added) };
   }
 
-  remove(id: number): void {
+  /** `next` is the frame that gets the keyboard then, if not the program's. */
+  remove(id: number, next?: number): void {
     this.#observers.delete(id);
     this.tell("remove", id);
+    this.keyboard.leave(id, next);
   }
 
   /** A page came into a frame of the window. */
@@ -164,83 +137,9 @@ export class HostWindow {
     this.call(name, ...args).catch(() => {});
   }
 
-  /** A page got the keyboard, or lost it: then another page of the window may have it in a moment. */
-  focusMoved(frame: number, focused: boolean): void {
-    clearTimeout(this.#leaving);
-    if (focused) this.#focused.add(frame);
-    else this.#focused.delete(frame);
-    if (this.#focused.size > 0) this.#focus.emit(true);
-    else this.#leaving = setTimeout(() => this.#focus.emit(false), focusMove).unref();
-  }
-
-  /** Another page of the window may have got the keyboard meanwhile. */
-  async returnKeys(frame: number): Promise<void> {
-    const other = [...this.#focused].find((id) => id !== frame);
-    await this.call("returnKeys", frame, other ?? frame).catch(() => {});
-  }
-
-  /** Gives what returns the keyboard to the page that has it now, when that frame takes it. */
-  holdKeyboard(frame: number): () => void {
-    const others = [...this.#focused].filter((id) => id !== frame);
-    // It may still be on its way back. Pages in which somebody works from outside always believe to have it.
-    const isMoving = performance.now() - this.#returned < returnTime;
-    const has = others.find((id) => id === this.#program) ?? (isMoving ? this.#owner : others[0]);
-    this.#owner = has;
-    return () => {
-      if (has === undefined || has === frame) return;
-      this.#returned = performance.now();
-      this.tell("act", has, { name: "focus" });
-    };
-  }
-
-  /** Keys go to whichever page has the keyboard: one at a time borrows it for a moment. */
-  async lendKeyboard<Result>(
-    frame: number,
-    program: { hasIt(): Promise<unknown>; countKeys(): Promise<unknown> },
-    press: () => Promise<Result>,
-  ): Promise<Result> {
-    const pressed = this.#lent.then(async () => {
-      // What the user writes would get into the page: it waits for a pause.
-      for (let look = 0; look < mostLooks; look += 1) {
-        const keys = await program.countKeys();
-        if (keys === this.#keys) break;
-        this.#keys = keys;
-        await sleep(pauseTime, undefined, { ref: false });
-      }
-      const giveBack = this.holdKeyboard(frame);
-      try {
-        await this.call("act", frame, { name: "focus" });
-        // The user's own text must get none of them.
-        for (let look = 0; await program.hasIt(); look += 1) {
-          if (look === mostLooks) throw new Error("The user has the keyboard.");
-        }
-        const answer = press();
-        // A page that is busy with itself answers late, or never.
-        await Promise.race([answer.catch(() => {}), sleep(pressTime, undefined, { ref: false })]);
-        return { answer };
-      } finally {
-        giveBack();
-      }
-    });
-    this.#lent = pressed.catch(() => {});
-    return (await pressed).answer;
-  }
-
-  focusProgram(): void {
-    this.#before = undefined;
-    this.tell("act", this.#program, { name: "focus" });
-  }
-
-  /** Menus and dialogs of the shell lie there, in the program's page. They have the keyboard meanwhile. */
+  /** Menus and dialogs of the shell lie there, in the program's page. */
   cover(areas: readonly CoveredArea[]): void {
-    const [focused] = this.#focused;
-    if (areas.length > 0 && focused !== undefined && focused !== this.#program) {
-      this.#before = focused;
-      this.tell("act", this.#program, { name: "focus" });
-    } else if (areas.length === 0 && this.#before !== undefined) {
-      this.tell("act", this.#before, { name: "focus" });
-      this.#before = undefined;
-    }
+    this.keyboard.cover(areas.length > 0);
     this.tell("cover", areas);
   }
 
@@ -263,7 +162,7 @@ export class HostWindow {
   /** The browser has closed it. */
   end(): void {
     this.#isEnded = true;
-    clearTimeout(this.#leaving);
+    this.keyboard.stop();
     this.#options.connection.forget(this.#options.sessionId);
     this.#options.gone();
   }
@@ -313,6 +212,7 @@ export class HostWindow {
     else if (message.type === "edge") {
       this.edge = message.edge;
       this.#edge.emit();
-    } else this.#observers.get(message.frame)?.(message);
+    } else if (message.type === "entered") this.keyboard.giveTo(message.frame);
+    else this.#observers.get(message.frame)?.(message);
   }
 }

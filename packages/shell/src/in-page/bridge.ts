@@ -75,6 +75,14 @@ line.listen("answer", (text) => {
   answer = text;
 });
 
+const { value: focusElement } = Object.getOwnPropertyDescriptor(HTMLElement.prototype, "focus") as {
+  value: (options?: FocusOptions) => void;
+};
+HTMLElement.prototype.focus = function focus(options) {
+  focusElement.call(this, options);
+  if (!document.hasFocus()) line.send("to-shell", write({ kind: "keyboard-wanted" }));
+};
+
 function freeze<Value>(value: Value): Value {
   if (value === null || !["object", "function"].includes(typeof value)) return value;
   Object.values(value as object).forEach(freeze);

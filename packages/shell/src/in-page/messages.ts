@@ -36,6 +36,8 @@ export type FromPage =
   /** The first message of every page: it proves with the token that a blocking call is its own. */
   | { kind: "opened"; token: string }
   | { kind: "title"; title: string }
+  /** The page has given the focus to something, but another page of the window has the keyboard. */
+  | { kind: "keyboard-wanted" }
   | { kind: "title-bar"; bar: TitleBar }
   | { kind: "layer"; message: LayerMessage }
   | { kind: "layer-answer"; id: number; outcome: Outcome }
@@ -61,8 +63,8 @@ export type FromAnyFrame =
   | { kind: "frame-failed"; failure: FrameFailure }
   /** The user pressed keys that may be an item's of the application menu, and no script wants them. */
   | { kind: "keys"; press: KeyPress }
-  /** The focus came, went, or moved between the frames. */
-  | { kind: "focus-changed" }
+  /** The focus came, or it went or moved between the frames. */
+  | { kind: "focus-changed"; focused: boolean }
   /** Escape was pressed in a frame; there it has its effect as well. */
   | { kind: "escape" }
   | { kind: "leaving"; address: string };

@@ -186,7 +186,9 @@ export function guardFrame(tell: Tell): void {
   if (window !== window.top) reportEscape(tell);
   if (frameName) reportFailure(tell);
   for (const type of ["focus", "blur"]) {
-    window.addEventListener(type, () => tell({ kind: "focus-changed" }));
+    window.addEventListener(type, () =>
+      tell({ kind: "focus-changed", focused: document.hasFocus() }),
+    );
   }
 }
 

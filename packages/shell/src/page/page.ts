@@ -21,7 +21,16 @@ import type { PageServer } from "./page-server.ts";
 /** What only concerns the line itself. */
 type LineMessage = Extract<
   FromPage,
-  { kind: "file-path" | "files-expected" | "focus-changed" | "opened" | "title" | "title-bar" }
+  {
+    kind:
+      | "file-path"
+      | "files-expected"
+      | "focus-changed"
+      | "keyboard-wanted"
+      | "opened"
+      | "title"
+      | "title-bar";
+  }
 >;
 export type PageMessage = Exclude<FromPage, LineMessage>;
 
@@ -107,7 +116,9 @@ export class Page {
     this.#frames = new FrameRecord(targetId);
     const session = connection.session((event) => this.#read(event), sessionId);
     this.session = options.host ? withHost(session, options.host) : session;
-    options.host?.window.onFocusChanged((focused) => options.observer.focusChanged(focused));
+    options.host?.window.keyboard.onFocusChanged((focused) =>
+      options.observer.focusChanged(focused),
+    );
     options.host?.window.onEdgeChanged(() => this.#showTitleBar());
     this.line = new PageLine({
       session: this.session,
@@ -407,6 +418,9 @@ export class Page {
       case "title":
         this.#options.host?.window.tell("setTitle", message.title);
         break;
+      case "keyboard-wanted":
+        this.#options.host?.window.keyboard.wantedByProgram();
+        break;
       case "title-bar":
         this.#options.host?.window.tell("setTitleBar", message.bar);
         break;
@@ -417,7 +431,9 @@ export class Page {
         this.session.tell(message.expected ? "Debugger.enable" : "Debugger.disable");
         break;
       case "focus-changed":
-        void this.#checkFocus();
+        // Whoever has clicked there may be led elsewhere by that at once.
+        if (message.focused) this.#focusMoved(true);
+        else void this.#checkFocus();
         break;
       default:
         this.#options.observer.message(message, fromMainFrame);
@@ -427,10 +443,13 @@ export class Page {
   /** A page has the focus, too, while one of its frames has it. */
   async #checkFocus(): Promise<void> {
     const focused = await this.evaluate("document.hasFocus()").catch(() => undefined);
+    if (focused !== undefined) this.#focusMoved(focused === true);
+  }
+
+  #focusMoved(focused: boolean): void {
     const { host, observer } = this.#options;
-    if (focused === undefined) return;
-    if (host) host.window.focusMoved(host.id, focused === true);
-    else observer.focusChanged(focused === true);
+    if (host) host.window.keyboard.moved(host.id, focused);
+    else observer.focusChanged(focused);
   }
 
   async #halted(params: Record<string, unknown>): Promise<void> {

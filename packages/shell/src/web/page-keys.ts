@@ -9,7 +9,6 @@ interface Options {
   frame: number;
   /** Whether the document has the focus. */
   hasFocus: () => Promise<unknown>;
-  onMoved: (focused: boolean) => void;
 }
 
 /**
@@ -25,10 +24,6 @@ export class PageKeys {
 
   constructor(options: Options) {
     this.#options = options;
-  }
-
-  get focused(): boolean {
-    return this.#focused;
   }
 
   /** Another document is on its way. */
@@ -61,7 +56,9 @@ export class PageKeys {
     clearTimeout(this.#drawLimit);
     if (!this.#away) return;
     this.#away = undefined;
-    void this.#options.host.returnKeys(this.#options.frame).then(() => this.check());
+    const { host, frame } = this.#options;
+    host.tell("returnKeys", frame);
+    void host.keyboard.refresh(frame).then(() => this.check());
   }
 
   /** A page has the focus, too, while one of its frames has it. */
@@ -69,12 +66,11 @@ export class PageKeys {
     const focused = await this.#options.hasFocus().catch(() => false);
     if (focused === this.#focused || this.#away) return;
     this.#focused = focused === true;
-    this.#options.host.focusMoved(this.#options.frame, this.#focused);
-    this.#options.onMoved(this.#focused);
+    this.#options.host.keyboard.moved(this.#options.frame, this.#focused);
   }
 
   end(): void {
     clearTimeout(this.#drawLimit);
-    if (this.#focused) this.#options.host.focusMoved(this.#options.frame, false);
+    if (this.#focused) this.#options.host.keyboard.moved(this.#options.frame, false);
   }
 }

@@ -6,8 +6,10 @@ interface Options {
   connection: Connection;
   browser: Session;
   targetId: string;
-  /** The returned function gives the keyboard back to whoever has it now. */
-  holdKeyboard: () => () => void;
+  /** A key or click goes to the page. */
+  onInput: () => void;
+  /** A click may have taken the keyboard there, also while the user writes in another page. */
+  returnKeyboard: () => void;
   /** Has the page get the keys that are pressed meanwhile. */
   withKeyboard: <Result>(press: () => Promise<Result>) => Promise<Result>;
 }
@@ -68,17 +70,17 @@ export class OwnProtocol implements PageProtocol {
     if (!session) throw new Error("The line to the page is closed.");
     if (!method.startsWith("Input.")) return session.send<Result>(method, params);
     this.#inputs += 1;
-    const { holdKeyboard, withKeyboard } = this.#options;
+    const { onInput, returnKeyboard, withKeyboard } = this.#options;
     const act = () => session.send<Result>(method, params);
-    // A click takes the keyboard to its page, also while the user writes in another.
-    const returnKeyboard = params?.type === "mousePressed" ? holdKeyboard() : undefined;
+    const isClick = params?.type === "mousePressed";
+    if (isClick || params?.type === "keyDown") onInput();
     try {
       if (method === "Input.dispatchKeyEvent") return await withKeyboard(act);
       const answer = act();
-      returnKeyboard?.();
+      if (isClick) returnKeyboard();
       return await answer;
     } finally {
-      returnKeyboard?.();
+      if (isClick) returnKeyboard();
       setTimeout(() => (this.#inputs -= 1), echo).unref();
     }
   }

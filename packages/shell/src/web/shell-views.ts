@@ -9,7 +9,8 @@ import { type BrowserIdentity, readIdentity } from "./browser-identity.ts";
 import { Downloads } from "./downloads.ts";
 import { kindOf, ProfileSession } from "./profile-session.ts";
 import { storedOrigins } from "./stored-origins.ts";
-import { FramePage, type PageOptions, type WantedPopup } from "./web-page.ts";
+import type { WantedPopup } from "./page-windows.ts";
+import { FramePage, type PageOptions } from "./web-page.ts";
 import { FrameView } from "./web-view.ts";
 
 interface Options {
@@ -226,8 +227,11 @@ export class ShellViews implements Views {
       (message) => page.observe(message),
       targetId,
     );
-    const page = new FramePage(this.#optionsFor({ window, host, frame: id, guest, profile }));
+    const place = { window, host, frame: id, guest, profile };
+    const page = new FramePage({ ...this.#optionsFor(place), opener: opener.frame });
     this.#pages.add(page);
+    // An agent's doesn't disturb whoever writes elsewhere.
+    if (opener.focused) page.focus();
     await page.prepare();
     return page;
   }

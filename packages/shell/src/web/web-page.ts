@@ -1,16 +1,17 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Connection, ProtocolEvent, Session } from "../browser/connection.ts";
 import type { ShellWindow } from "../desktop-shell.ts";
 import type { FrameMessage, Guest, HostWindow } from "../host/host-window.ts";
-import type { WindowQuestion } from "../in-page/host/messages.ts";
 import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
 import type { FromWeb } from "../in-page/web/messages.ts";
 import { cancellableEvent, Listeners } from "../listeners.ts";
-import type { EditCommand, PageProtocol, WebPage, WebPageEvents, WindowRequest } from "../views.ts";
+import type { EditCommand, PageProtocol, WebKey, WebPage, WebPageEvents } from "../views.ts";
 import type { BrowserIdentity } from "./browser-identity.ts";
 import { PageFrames, type FramePlace } from "./page-frames.ts";
 import { PageKeys } from "./page-keys.ts";
 import { OwnProtocol } from "./page-protocol.ts";
+import { PageQuestions } from "./page-questions.ts";
+import { PageTravel } from "./page-travel.ts";
+import { PageWindows, type WantedPopup } from "./page-windows.ts";
 
 export interface PageOptions {
   id: number;
@@ -29,29 +30,9 @@ export interface PageOptions {
   openPopup(opener: FramePage, popup: WantedPopup): Promise<FramePage>;
   ended(page: FramePage): void;
   identity: BrowserIdentity | undefined;
+  /** The frame that has opened a pop-up gets its keyboard back. */
+  opener?: number;
 }
-
-/** A window that a page wants, and may have. */
-export interface WantedPopup {
-  question: number;
-  size: { width: number; height: number };
-  /** Its page, if it is there already. */
-  targetId: string | undefined;
-}
-
-interface NavigatedFrame {
-  id: string;
-  url: string;
-  urlFragment?: string;
-  unreachableUrl?: string;
-  parentId?: string;
-}
-
-/** How long after the user's click or key a page may open windows, in milliseconds. */
-const activeTime = 1000;
-
-/** A page that doesn't answer for so long, in milliseconds, is given up when its user wants another. */
-const stuckTime = 3000;
 
 /** A page of the web in a frame of a window. */
 export class FramePage implements WebPage {
@@ -63,28 +44,13 @@ export class FramePage implements WebPage {
   protected readonly options: PageOptions;
   readonly #protocol: OwnProtocol;
   readonly #keys: PageKeys;
+  readonly #travel: PageTravel;
+  readonly #questions: PageQuestions;
+  readonly #windows: PageWindows;
   readonly #events = new Map<string, Listeners<[never]>>();
-  readonly #popups = new Set<FramePage>();
-  /** Pages that this one has opened, until it asks whether they may have a window. */
-  readonly #arriving: string[] = [];
   readonly #stopFollowing: () => void;
-  /** Where the page must not go, since somebody minds. */
-  #forbidden: string | undefined;
-  #address = "";
   #title = "";
-  #loading = false;
   #destroyed = false;
-  /** Nothing but the empty page was there yet. */
-  #isFirst = true;
-  /** The first page is on its way. */
-  #isNew = true;
-  /** Its process has ended, and no other document has come. */
-  #isGone = false;
-  #back = false;
-  #forward = false;
-  #lastInput = -Infinity;
-  /** Since then it has asked the user something. */
-  #hasAsked = false;
 
   constructor(options: PageOptions) {
     const { id, window, host, connection, browser, guest, identity } = options;
@@ -101,11 +67,31 @@ export class FramePage implements WebPage {
       identity,
       onMessage: (message, place) => this.hear(message, place),
     });
+    this.#travel = new PageTravel({
+      session: this.session,
+      mainFrame: targetId,
+      emit: (name, event) => this.emit(name, event),
+      arrived: (address) => this.#arrived(address),
+      settled: () => this.#keys.loadingEnded(),
+    });
+    this.#questions = new PageQuestions({
+      host,
+      frame: options.frame,
+      ask: (question) => this.emit("dialog", question),
+      onInsisting: () => void this.#travel.endIfStuck(),
+    });
+    this.#windows = new PageWindows({
+      host,
+      ask: (request) => this.emit("window-requested", request),
+      open: (popup) => options.openPopup(this, popup),
+      opened: (page) => this.emit("popup", { page }),
+    });
     this.#keys = new PageKeys({
       host,
       frame: options.frame,
-      hasFocus: () => this.run("document.hasFocus()"),
-      onMoved: (focused) => this.emit("focus", { focused }),
+      // Somebody who works in the page from outside makes it believe to have it always.
+      hasFocus: async () =>
+        this.#protocol.attached ? this.focused : this.run("document.hasFocus()"),
     });
     this.#stopFollowing = host.onMediaChanged(() => this.frames.showMedia());
     const program = {
@@ -116,14 +102,20 @@ export class FramePage implements WebPage {
       connection,
       browser,
       targetId,
-      holdKeyboard: () => host.holdKeyboard(options.frame),
-      withKeyboard: (press) => host.lendKeyboard(options.frame, program, press),
+      onInput: () => this.#windows.clicked("protocol"),
+      returnKeyboard: () => host.keyboard.takeFrom(options.frame),
+      withKeyboard: (press) => host.keyboard.lend(options.frame, program, press),
     });
     this.protocol = this.#protocol;
   }
 
   get profile(): string {
     return this.options.profile;
+  }
+
+  /** In the host page. */
+  get frame(): number {
+    return this.options.frame;
   }
 
   get host(): HostWindow {
@@ -137,16 +129,12 @@ export class FramePage implements WebPage {
 
   /** Resolves when nothing can run in the page before our script. A pop-up is on its way by then. */
   async prepare(): Promise<void> {
-    const { sessionId, targetId } = this.options.guest;
-    await this.frames.prepare(sessionId);
-    const { frameTree } = await this.session.send<{ frameTree: { frame: NavigatedFrame } }>(
-      "Page.getFrameTree",
-    );
-    if (this.#isFirst) this.#arrived({ ...frameTree.frame, id: targetId });
+    await this.frames.prepare(this.options.guest.sessionId);
+    await this.#travel.begin();
   }
 
   get address(): string {
-    return this.#address;
+    return this.#travel.address;
   }
 
   get title(): string {
@@ -154,11 +142,11 @@ export class FramePage implements WebPage {
   }
 
   get loading(): boolean {
-    return this.#loading;
+    return this.#travel.loading;
   }
 
   get focused(): boolean {
-    return this.#keys.focused && this.window.isFocused();
+    return this.host.keyboard.belongsTo(this.options.frame) && this.window.isFocused();
   }
 
   get destroyed(): boolean {
@@ -166,15 +154,15 @@ export class FramePage implements WebPage {
   }
 
   get canGoBack(): boolean {
-    return this.#back;
+    return this.#travel.canGoBack;
   }
 
   get canGoForward(): boolean {
-    return this.#forward;
+    return this.#travel.canGoForward;
   }
 
   async load(address: string): Promise<void> {
-    await this.#endIfStuck();
+    await this.#leave();
     await this.session.send("Page.navigate", { url: address });
   }
 
@@ -183,19 +171,19 @@ export class FramePage implements WebPage {
   }
 
   reload(): void {
-    void this.#endIfStuck().then(() => this.act("reload"));
+    void this.#leave().then(() => this.act("reload"));
   }
 
   back(): void {
-    if (this.#back) void this.#endIfStuck().then(() => this.act("back"));
+    if (this.canGoBack) void this.#leave().then(() => this.act("back"));
   }
 
   forward(): void {
-    if (this.#forward) void this.#endIfStuck().then(() => this.act("forward"));
+    if (this.canGoForward) void this.#leave().then(() => this.act("forward"));
   }
 
   focus(): void {
-    this.act("focus");
+    this.host.keyboard.giveTo(this.options.frame);
   }
 
   async run(script: string, { world, allFrames = false }: Parameters<WebPage["run"]>[1] = {}) {
@@ -258,7 +246,7 @@ export class FramePage implements WebPage {
 
   close(): void {
     if (this.#destroyed) return;
-    this.options.host.remove(this.options.frame);
+    this.host.remove(this.options.frame, this.options.opener);
     this.end();
   }
 
@@ -282,7 +270,7 @@ export class FramePage implements WebPage {
     this.#destroyed = true;
     this.#stopFollowing();
     this.#keys.end();
-    for (const popup of this.#popups) popup.close();
+    this.#windows.end();
     this.#protocol.detach();
     this.frames.end();
     this.options.connection.forget(this.options.guest.sessionId);
@@ -296,18 +284,11 @@ export class FramePage implements WebPage {
    */
   mayLoad(address: string, frameId: string, isRedirect: boolean): boolean {
     if (frameId !== this.options.guest.targetId) return true;
-    if (isRedirect) {
-      const event = Object.assign(cancellableEvent(), { address });
-      this.emit("redirect", event);
-      return !event.defaultPrevented;
-    }
-    const isForbidden = this.#forbidden === address;
-    this.#forbidden = undefined;
-    return !isForbidden;
+    return this.#travel.mayLoad(address, isRedirect);
   }
 
   popupCame(targetId: string): void {
-    this.#arriving.push(targetId);
+    this.#windows.pageCame(targetId);
   }
 
   /** Without it the browser would use keys itself until the next document is drawn. */
@@ -325,19 +306,16 @@ export class FramePage implements WebPage {
           .then((may) => this.options.host.tell("answer", message.question, may));
         break;
       case "window":
-        this.#askForWindow(message);
+        this.#windows.ask(message);
         break;
       case "dialog":
-        void this.#showQuestion(message);
+        this.#questions.ask(message);
         break;
-      case "key": {
-        const event = Object.assign(cancellableEvent(), message.key);
-        this.emit("key", event);
-        if (!event.defaultPrevented) this.options.useKeys(this.window, message.press);
+      case "answered":
+        this.#questions.answered(message.question, message);
         break;
-      }
-      case "insists":
-        this.session.tell("Page.crash");
+      case "key":
+        if (this.#offerKey(message.key)) this.#useKeys(message.press);
         break;
       case "load-failed":
         this.emit("failed", { code: message.code, address: message.address });
@@ -352,7 +330,7 @@ export class FramePage implements WebPage {
     (this.#events.get(name) as Listeners<[WebPageEvents[Name]]> | undefined)?.emit(event);
   }
 
-  protected act(name: "reload" | "back" | "forward" | "focus"): void {
+  protected act(name: "reload" | "back" | "forward"): void {
     this.options.host.tell("act", this.options.frame, { name });
   }
 
@@ -380,24 +358,21 @@ export class FramePage implements WebPage {
         break;
       case "input":
         if (this.#protocol.sendsInput) break;
-        this.#lastInput = performance.now();
-        if (this.#hasAsked) this.options.host.tell("wasUsed", this.options.frame);
-        this.#hasAsked = false;
+        this.#windows.clicked("user");
+        this.#questions.hear();
+        if (message.by !== "wheel") this.host.keyboard.giveTo(this.options.frame);
         this.emit("user-input", { type: message.by });
         break;
       case "outside":
-        this.emit("outside", { address: message.address, clicked: this.#useClick() });
+        this.emit("outside", { address: message.address, clicked: this.#windows.useClick() });
         break;
-      case "key": {
-        const event = Object.assign(cancellableEvent(), message.key);
-        this.emit("key", event);
-        if (message.isHeld && !event.defaultPrevented) {
+      case "key":
+        if (this.#offerKey(message.key) && message.isHeld) {
           this.frames.tell("giveKey", [message.id], place);
         }
         break;
-      }
       case "unused-key":
-        this.options.useKeys(this.window, message.press);
+        this.#useKeys(message.press);
         break;
       case "menu":
         this.emit("context-menu", message.request);
@@ -405,165 +380,44 @@ export class FramePage implements WebPage {
     }
   }
 
-  /** Tells of it once the user's keys answer it. */
-  async #showQuestion({ kind, message }: Extract<FrameMessage, { type: "dialog" }>): Promise<void> {
-    const { host, frame } = this.options;
-    this.#hasAsked = true;
-    if (this.#keys.focused || performance.now() - this.#lastInput < activeTime) {
-      await host.call("focusQuestion", frame).catch(() => {});
-    }
-    this.emit("dialog", { type: kind, message });
+  /** Whether the page may have it. */
+  #offerKey(key: WebKey): boolean {
+    const event = Object.assign(cancellableEvent(), key);
+    this.emit("key", event);
+    if (event.defaultPrevented) this.host.keyboard.callProgram();
+    return !event.defaultPrevented;
   }
 
-  /** Whether the user has just clicked or pressed a key. One click opens one window. */
-  #useClick(): boolean {
-    const clicked = performance.now() - this.#lastInput < activeTime;
-    this.#lastInput = -Infinity;
-    return clicked;
+  #useKeys(press: KeyPress): void {
+    this.host.keyboard.callProgram();
+    this.options.useKeys(this.window, press);
   }
 
-  /** Where a script runs without end, no other document would come in the place of its own. */
-  async #endIfStuck(): Promise<void> {
-    if (this.#isFirst || this.#isGone) return;
-    if (this.#hasAsked) this.options.host.tell("dismiss", this.options.frame);
-    const answer = this.session.send("Runtime.evaluate", { expression: "0" }).then(
-      () => true,
-      () => true,
-    );
-    const late = sleep(stuckTime, false, { ref: false });
-    if (await Promise.race([answer, late])) return;
-    const gone = new Promise<void>((resolve) => {
-      const stop = this.on("gone", () => resolve(stop()));
-    });
-    this.session.tell("Page.crash");
-    await Promise.race([gone, sleep(stuckTime, undefined, { ref: false })]);
+  /** The user wants another document. */
+  async #leave(): Promise<void> {
+    this.#questions.silence();
+    await this.#travel.endIfStuck();
   }
 
-  #askForWindow({ question, address, disposition, width, height }: WindowQuestion): void {
-    const { host } = this.options;
-    const targetId = this.#arriving.shift();
-    let isAnswered = false;
-    const answer: WindowRequest["answer"] = (answer) => {
-      if (isAnswered) return;
-      isAnswered = true;
-      if (answer === "deny") host.tell("answer", question, false);
-      else void this.#openPopup({ question, size: answer.popup, targetId });
-    };
-    this.emit("window-requested", {
-      address,
-      features: width > 0 && height > 0 ? `width=${width},height=${height}` : "",
-      background: disposition === "new_background_tab",
-      clicked: this.#useClick(),
-      answer,
-    });
-    answer("deny");
-  }
-
-  async #openPopup(popup: WantedPopup): Promise<void> {
-    try {
-      const page = await this.options.openPopup(this, popup);
-      this.#popups.add(page);
-      page.on("destroyed", () => this.#popups.delete(page));
-      if (this.#destroyed) page.close();
-      else this.emit("popup", { page });
-    } catch {
-      // The page has gone, or no longer wants it.
-      this.options.host.tell("answer", popup.question, false);
-    }
+  #arrived(address: string): void {
+    this.#keys.documentCame();
+    this.#questions.hear();
+    this.host.tell("setAddress", this.options.frame, address);
   }
 
   #read(event: ProtocolEvent): void {
     const { method, params } = event;
-    const isMainFrame = params.frameId === this.options.guest.targetId;
     this.frames.read(event);
-    switch (method) {
-      case "Page.frameStartedNavigating":
-        this.#leaves(String(params.url), params.navigationType === "sameDocument", isMainFrame);
-        break;
-      case "Page.frameNavigated":
-        this.#arrived(params.frame as NavigatedFrame);
-        break;
-      case "Page.navigatedWithinDocument":
-        if (!isMainFrame) break;
-        this.#address = String(params.url);
-        this.emit("committed", { address: this.#address, withinDocument: true });
-        void this.#readHistory();
-        break;
-      case "Page.domContentEventFired":
-        void this.#readHistory();
-        if (!this.#isFirst) this.emit("dom-ready", undefined);
-        break;
-      case "Page.loadEventFired":
-        if (!this.#isFirst) this.emit("loaded", undefined);
-        break;
-      case "Page.downloadWillBegin":
-        if (isMainFrame) this.#keys.downloadBegan();
-        break;
-      case "Page.frameStartedLoading":
-      case "Page.frameStoppedLoading":
-        if (isMainFrame && !this.#isFirst) void this.#followLoading(method);
-        break;
-      case "Inspector.targetCrashed":
-        this.options.connection.abandon(this.options.guest.sessionId);
-        this.#isGone = true;
-        this.#keys.giveBack();
-        this.#load(false);
-        this.emit("gone", { reason: "crashed" });
-        break;
+    if (method === "Page.downloadWillBegin" && params.frameId === this.guestId) {
+      this.#keys.downloadBegan();
     }
-  }
-
-  #leaves(address: string, withinDocument: boolean, mainFrame: boolean): void {
-    if (address === "about:blank" && this.#isFirst) return;
-    const event = Object.assign(cancellableEvent(), { address, withinDocument, mainFrame });
-    this.emit("navigating", event);
-    if (!mainFrame || withinDocument) return;
-    this.#forbidden = event.defaultPrevented ? address : undefined;
-    if (!event.defaultPrevented && this.#isFirst) this.#load(true);
-  }
-
-  #arrived({ id, url, urlFragment = "", unreachableUrl }: NavigatedFrame): void {
-    if (id !== this.options.guest.targetId) return;
-    if (this.#isFirst && url === "about:blank") return;
-    this.#isFirst = false;
-    this.#isGone = false;
-    this.#keys.documentCame();
-    this.#address = unreachableUrl ?? url + urlFragment;
-    this.options.host.tell("setAddress", this.options.frame, this.#address);
-    if (unreachableUrl === undefined) {
-      this.emit("committed", { address: this.#address, withinDocument: false });
+    if (method === "Inspector.targetCrashed") {
+      this.options.connection.abandon(this.options.guest.sessionId);
+      // The browser would end with an answer.
+      this.#questions.forget();
+      this.#keys.giveBack();
     }
-    void this.#readHistory();
-  }
-
-  /** Whoever hears that a page is there wants to know where its user can go. */
-  async #followLoading(method: string): Promise<void> {
-    if (method === "Page.frameStoppedLoading") {
-      // The empty page that the frame began with is nowhere to go back to.
-      if (this.#isNew) this.session.tell("Page.resetNavigationHistory");
-      this.#isNew = false;
-      await this.#readHistory();
-      this.#keys.loadingEnded();
-    }
-    this.#load(method === "Page.frameStartedLoading");
-  }
-
-  #load(loading: boolean): void {
-    if (this.#loading === loading) return;
-    this.#loading = loading;
-    this.emit("loading", { loading });
-  }
-
-  async #readHistory(): Promise<void> {
-    const history = await this.session
-      .send<{ currentIndex: number; entries: unknown[] }>("Page.getNavigationHistory")
-      .catch(() => undefined);
-    if (!history || this.#isNew) return;
-    const back = history.currentIndex > 0;
-    const forward = history.currentIndex < history.entries.length - 1;
-    if (back === this.#back && forward === this.#forward) return;
-    this.#back = back;
-    this.#forward = forward;
-    this.emit("history", undefined);
+    this.#travel.read(event);
+    if (method === "Inspector.targetCrashed") this.emit("gone", { reason: "crashed" });
   }
 }

@@ -50,9 +50,9 @@ export class FrameView extends FramePage implements WebView {
 
   place(bounds: Cover, state: ViewState, covered: readonly Cover[] = []): void {
     const { host, frame } = this.options;
-    // Keys would go on to a page that nobody sees any more.
-    if (state !== "shown" && this.focused) host.focusProgram();
     host.tell("place", frame, { bounds, state, covered });
+    // Keys would go on to a page that nobody sees any more.
+    if (state !== "shown") host.keyboard.leave(frame);
   }
 
   find(text: string, { backward = false, again = false } = {}): void {

@@ -134,10 +134,6 @@ export class BrowserBackedWindow implements ShellWindow {
     this.#activate();
   }
 
-  focusPage(): void {
-    this.#shown?.host?.focusProgram();
-  }
-
   moveTop(): void {
     this.#activate();
   }

@@ -13,7 +13,7 @@ import type {
 import { openParts, pathAround } from "./holes.ts";
 import { isModifier, pressOf, webKeyOf } from "../key-press.ts";
 import type { Area, CoveredArea, FrameKind, FramePlace, FromHost, HostCalls } from "./messages.ts";
-import { askQuestion, makePopup, useWords, type PopupPanel, type Question } from "./panels.ts";
+import { askQuestion, makePopup, useWords, type PopupPanel, type QuestionPanel } from "./panels.ts";
 
 declare const tellShell: (json: string) => void;
 
@@ -25,24 +25,22 @@ interface Frame {
   element: ControlledFrame;
   place?: FramePlace;
   zoom: number;
-  /** Its questions since the user's hand was on it. */
-  asked: number;
-  /** Those of them that came at once after the one before. */
-  pressing: number;
-  answered: number;
   popup?: PopupPanel;
   /** Its page waits for the answer. */
-  question?: Question;
+  question?: OpenQuestion;
+  /** What its page asks is answered with no, and nobody hears of it. */
+  isSilent?: boolean;
 }
 
-/** A page that asks as often is no longer heard, until its user does something in it. */
-const mostAsked = 4;
-/** One that goes on all the same, each time within so many milliseconds, could not be left for another page. */
-const mostPressing = 40;
-const pressingTime = 1000;
+interface OpenQuestion {
+  id: number;
+  event: DialogEvent;
+  /** Where the user sees it. */
+  panel?: QuestionPanel;
+}
 
 const frames = new Map<number, Frame>();
-/** What has the keyboard when the window has it. */
+/** Gets the keys when the window does. */
 let focused: ControlledFrame | undefined;
 /** The frame whose keys come here. */
 let keyless: number | undefined;
@@ -57,6 +55,12 @@ function frameOf(id: number): Frame {
   return frame;
 }
 
+function program(): Frame {
+  const found = [...frames.values()].find(({ kind }) => kind === "program");
+  if (!found) throw new Error("The program’s page has gone.");
+  return found;
+}
+
 /** A click into a page takes the keyboard there, and this document doesn't notice. */
 function giveFocus(element: ControlledFrame): void {
   element.blur();
@@ -67,6 +71,8 @@ function giveFocus(element: ControlledFrame): void {
 const hasKeyboard = () => document.hasFocus() && document.activeElement === document.body;
 
 const questions = new Map<number, (yes: boolean, text?: string) => void>();
+/** Of pages that have crashed. The browser ends with an answer to one, also with that which a lost event gives. */
+const unanswerable: OpenQuestion[] = [];
 let lastQuestion = 0;
 
 /** The page waits until the main process has answered, or the frame is gone. */
@@ -138,9 +144,11 @@ function cutHole(): void {
 /** Nobody would know who asks above a dialog that hides the page. */
 function showQuestions(): void {
   for (const { place, question } of frames.values()) {
-    if (place?.state === "asleep") question?.close();
-    else if (place) {
-      question?.setShown(openParts(place.bounds, [...place.covered, ...layers]).length > 0);
+    const isShown = place?.state === "shown";
+    if (place) {
+      question?.panel?.setShown(
+        isShown && openParts(place.bounds, [...place.covered, ...layers]).length > 0,
+      );
     }
   }
 }
@@ -161,7 +169,11 @@ const heights: Record<FrameKind, string> = { tab: "1", program: "2", popup: "aut
 
 function listen(frame: Frame): void {
   const { id, kind, element } = frame;
-  element.addEventListener("focus", () => (focused = element));
+  // The Tab key leads here, or we do. A click into the page isn't noticed.
+  element.addEventListener("focus", () => {
+    focused = element;
+    if (kind !== "program") tell({ type: "entered", frame: id });
+  });
   element.addEventListener("permissionrequest", (event) => {
     const { permission, origin, url = "", request } = event as PermissionEvent;
     if (kind === "program") {
@@ -176,29 +188,26 @@ function listen(frame: Frame): void {
   element.addEventListener("dialog", (event) => {
     const asked = event as DialogEvent;
     event.preventDefault();
-    const isPressing = performance.now() - frame.answered < pressingTime;
-    frame.pressing = isPressing ? frame.pressing + 1 : 0;
-    // Nobody would know who asks in a page that isn't there.
-    if (frame.asked === mostAsked || frame.place?.state === "asleep") {
-      frame.answered = performance.now();
+    if (frame.isSilent) {
       asked.dialog.cancel();
-      if (frame.pressing === mostPressing) tell({ type: "insists", frame: id });
       return;
     }
-    frame.asked += 1;
-    const place = element.getBoundingClientRect();
-    frame.question = askQuestion(asked, place, (hadKeyboard) => {
-      frame.answered = performance.now();
+    const question = ask((yes, text) => {
+      frame.question?.panel?.remove();
       delete frame.question;
-      if (!hadKeyboard) return;
-      // A page that asks again at once must not take the keyboard from its own question.
-      setTimeout(() => {
-        if (!frame.question && frames.has(id)) giveFocus(element);
-      }, 50);
+      if (yes) asked.dialog.ok(text);
+      else asked.dialog.cancel();
     });
-    showQuestions();
-    const { messageType, messageText } = asked;
-    tell({ type: "dialog", frame: id, kind: messageType, message: messageText });
+    frame.question = { id: question, event: asked };
+    const { messageType, messageText, defaultPromptText } = asked;
+    tell({
+      type: "dialog",
+      frame: id,
+      question,
+      kind: messageType,
+      message: messageText,
+      suggestion: defaultPromptText,
+    });
   });
   element.addEventListener("close", () => tell({ type: "closed", frame: id }));
   if (kind === "program") return;
@@ -257,15 +266,12 @@ function boxAt(box: Area, region: string): HTMLElement {
 const end = document.createElement("div");
 end.tabIndex = 0;
 end.style.outline = "none";
-end.addEventListener("focus", () => {
-  const program = [...frames.values()].find(({ kind }) => kind === "program");
-  if (program) giveFocus(program.element);
-});
+end.addEventListener("focus", () => giveFocus(program().element));
 
 const host: HostCalls = {
   add(id, { kind, partition, question, size }) {
     const element = document.createElement("controlledframe") as ControlledFrame;
-    const frame: Frame = { id, kind, element, zoom: 1, asked: 0, pressing: 0, answered: -Infinity };
+    const frame: Frame = { id, kind, element, zoom: 1 };
     element.partition = `persist:${partition}`;
     element.style.cssText = `border: 0; z-index: ${heights[kind]}`;
     listen(frame);
@@ -279,7 +285,6 @@ const host: HostCalls = {
       questions.delete(question);
       wanted.delete(question);
       event.window.attach(element);
-      element.focus();
       return;
     }
     element.style.position = "fixed";
@@ -295,18 +300,11 @@ const host: HostCalls = {
   },
   remove(id) {
     const { element, popup, question } = frameOf(id);
-    question?.close();
-    const hadKeyboard = focused === element || popup?.root.contains(document.activeElement);
+    if (question) host.answer(question.id, false);
     frames.delete(id);
     if (keyless === id) keyless = undefined;
     (popup?.root ?? element).remove();
     cutHole();
-    if (!hadKeyboard) return;
-    const all = [...frames.values()];
-    // Whoever has signed in goes on in the page that asked for it.
-    const opener = popup && all.find(({ place }) => place?.state === "shown");
-    focused = (opener ?? all.find(({ kind }) => kind === "program"))?.element;
-    if (focused) giveFocus(focused);
   },
   act(id, act) {
     const frame = frameOf(id);
@@ -315,29 +313,45 @@ const host: HostCalls = {
       frame.zoom = act.value;
       void element.setZoom(act.value);
     } else if (act.name === "setAudioMuted") element.setAudioMuted(act.value);
-    else if (act.name === "focus") {
-      if (id === keyless) host.keepKeys(id);
-      else giveFocus(element);
-    } else void element[act.name]();
+    else void element[act.name]();
   },
-  focusQuestion(id) {
-    frameOf(id).question?.focus();
+  bringKeys(id) {
+    const { element, question, place } = frameOf(id);
+    // A page that has gone to sleep meanwhile can't take them.
+    if (place?.state === "asleep") host.bringKeys(program().id);
+    else if (question?.panel) question.panel.focus();
+    else if (id === keyless) host.keepKeys(id);
+    else giveFocus(element);
   },
-  dismiss(id) {
-    frameOf(id).question?.close();
+  showQuestion(id, asker) {
+    const { element, question } = frameOf(id);
+    if (!question || question.panel) return;
+    question.panel = askQuestion(question.event, element.getBoundingClientRect(), {
+      asker,
+      answer: (yes, text) =>
+        tell({ type: "answered", frame: id, question: question.id, yes, text }),
+      entered: () => tell({ type: "entered", frame: id }),
+    });
+    showQuestions();
   },
-  wasUsed(id) {
-    frameOf(id).asked = 0;
+  silence(id, isSilent) {
+    frameOf(id).isSilent = isSilent;
+  },
+  forgetQuestion(id) {
+    const { question } = frameOf(id);
+    if (!question) return;
+    question.panel?.remove();
+    questions.delete(question.id);
+    unanswerable.push(question);
+    delete frameOf(id).question;
   },
   keepKeys(id) {
     keyless = id;
     // Whichever it was, a focus that had still to come would take them back.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   },
-  returnKeys(id, to) {
-    if (keyless !== id) return;
-    keyless = undefined;
-    giveFocus(frameOf(to).element);
+  returnKeys(id) {
+    if (keyless === id) keyless = undefined;
   },
   place(id, place) {
     useScale();
@@ -345,10 +359,6 @@ const host: HostCalls = {
     frame.place = place;
     layOut(frame);
     cutHole();
-    // A page that has failed is hidden, and nobody would get the keys.
-    if (place.state !== "asleep" || focused !== frame.element) return;
-    focused = [...frames.values()].find(({ kind }) => kind === "program")?.element;
-    if (focused && document.hasFocus()) giveFocus(focused);
   },
   cover(areas) {
     layers = areas;

@@ -29,7 +29,7 @@ export interface FramePlace {
 
 /** What a frame's element can do. */
 export type FrameAct =
-  | { name: "reload" | "stop" | "back" | "forward" | "focus" }
+  | { name: "reload" | "stop" | "back" | "forward" }
   | { name: "setZoom"; value: number }
   | { name: "setAudioMuted"; value: boolean };
 
@@ -47,16 +47,18 @@ export interface HostCalls {
   add(id: number, options: NewFrame): void;
   remove(id: number): void;
   act(id: number, act: FrameAct): void;
-  /** The user was in the page when it asked. Nobody shall answer with what was meant for something else. */
-  focusQuestion(id: number): void;
-  /** The page's question no longer matters. */
-  dismiss(id: number): void;
-  /** The user's hand was on the page after it had asked something. */
-  wasUsed(id: number): void;
+  /** To the page, or to what it asks. */
+  bringKeys(id: number): void;
+  /** Draws what the page asks above it. Without a name the page's host asks. */
+  showQuestion(id: number, asker?: string): void;
+  /** Whether all that the page asks is answered with no. */
+  silence(id: number, isSilent: boolean): void;
+  /** The page has crashed while it asked. */
+  forgetQuestion(id: number): void;
   /** Another document is about to come into the frame, and takes no keys before it is drawn. */
   keepKeys(id: number): void;
-  /** `to` is another frame if that has got the keyboard meanwhile. */
-  returnKeys(id: number, to: number): void;
+  /** The document can take them now. */
+  returnKeys(id: number): void;
   place(id: number, place: FramePlace): void;
   /** What of the program's page the shell's own menus and dialogs lie on. */
   cover(areas: readonly CoveredArea[]): void;
@@ -97,6 +99,16 @@ export interface WindowQuestion {
   height: number;
 }
 
+export interface PageDialog {
+  type: "dialog";
+  frame: number;
+  question: number;
+  kind: "alert" | "confirm" | "prompt";
+  message: string;
+  /** What a prompt begins with. */
+  suggestion: string;
+}
+
 export interface PermissionQuestion {
   type: "permission";
   frame: number;
@@ -114,9 +126,11 @@ export type FromHost =
   | { type: "edge"; edge: number }
   | { type: "audible"; frame: number; audible: boolean }
   | { type: "load-failed"; frame: number; code: number; address: string }
-  | { type: "dialog"; frame: number; kind: "alert" | "confirm" | "prompt"; message: string }
-  /** The page asks without end, and does nothing else. */
-  | { type: "insists"; frame: number }
+  /** The user came into the page by the Tab key, or into its question. */
+  | { type: "entered"; frame: number }
+  | PageDialog
+  /** The user's answer. The page gets it when it is given back. */
+  | { type: "answered"; frame: number; question: number; yes: boolean; text?: string | undefined }
   /** The user pressed it while the frame had no document for it. */
   | { type: "key"; frame: number; key: WebKey; press: KeyPress }
   /** The user closes a pop-up, or its page does. */

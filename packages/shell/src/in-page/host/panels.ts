@@ -61,21 +61,27 @@ function addStyles(): void {
   if (!document.adoptedStyleSheets.includes(styles)) document.adoptedStyleSheets.push(styles);
 }
 
-/** What a page wants to know. Its scripts stand still until there is an answer. */
-export interface Question {
-  /** The answer is no. */
-  close(): void;
+/** Where a page asks its user something. Its scripts stand still until there is an answer. */
+export interface QuestionPanel {
+  remove(): void;
   setShown(isShown: boolean): void;
   focus(): void;
 }
 
+interface QuestionOptions {
+  /** Who asks, if not the page's host. */
+  asker: string | undefined;
+  answer: (yes: boolean, text?: string) => void;
+  /** The user's hand is in it. */
+  entered: () => void;
+}
+
 /** Asks in the middle of the page, while all else goes on. */
 export function askQuestion(
-  event: DialogEvent,
+  { messageType, messageText, defaultPromptText, url }: DialogEvent,
   page: Area,
-  done: (hadKeyboard: boolean) => void,
-): Question {
-  const { messageType, messageText, defaultPromptText, dialog } = event;
+  { asker, answer, entered }: QuestionOptions,
+): QuestionPanel {
   addStyles();
   const panel = element("div", "panel question");
   panel.role = "alertdialog";
@@ -86,35 +92,29 @@ export function askQuestion(
   const ok = element("button", "main", words.ok);
   const buttons = element("div", "buttons");
   buttons.append(...(messageType === "alert" ? [ok] : [cancel, ok]));
-  const host = URL.canParse(event.url) ? new URL(event.url).host : "";
-  panel.append(element("div", "origin", host), element("div", "message", messageText));
+  const host = URL.canParse(url) ? new URL(url).host : "";
+  panel.append(element("div", "origin", asker ?? host), element("div", "message", messageText));
   if (messageType === "prompt") panel.append(field);
   panel.append(buttons);
-  let isOpen = true;
-  const close = (isYes: boolean) => {
-    if (!isOpen) return;
-    isOpen = false;
-    const hadKeyboard = panel.contains(document.activeElement);
-    panel.remove();
-    if (isYes) dialog.ok(messageType === "prompt" ? field.value : undefined);
-    else dialog.cancel();
-    done(hadKeyboard);
-  };
-  ok.addEventListener("click", () => close(true));
-  cancel.addEventListener("click", () => close(false));
+  const agree = () => answer(true, messageType === "prompt" ? field.value : undefined);
+  ok.addEventListener("click", agree);
+  cancel.addEventListener("click", () => answer(false));
   field.addEventListener("keydown", ({ key, isComposing }) => {
-    if (key === "Enter" && !isComposing) close(true);
+    if (key === "Enter" && !isComposing) agree();
   });
   panel.addEventListener("keydown", ({ key, isComposing }) => {
-    if (key === "Escape" && !isComposing) close(false);
+    if (key === "Escape" && !isComposing) answer(false);
   });
+  panel.addEventListener("focusin", entered);
   document.body.append(panel);
   panel.style.left = `${Math.max(16, page.x + (page.width - panel.offsetWidth) / 2)}px`;
   panel.style.top = `${Math.max(16, page.y + Math.min(80, page.height / 4))}px`;
   return {
-    close: () => close(false),
+    remove: () => panel.remove(),
     setShown: (isShown) => (panel.hidden = !isShown),
-    focus: () => (messageType === "prompt" ? field : ok).focus(),
+    focus() {
+      if (!panel.contains(document.activeElement)) (messageType === "prompt" ? field : ok).focus();
+    },
   };
 }
 
