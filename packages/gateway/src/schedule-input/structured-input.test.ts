@@ -32,6 +32,11 @@ test.each([
       nextRunAt: "2025-03-05T08:00:00.000Z",
     },
   ],
+  [
+    { timeOfDay: "9:00", daysOfWeek: ["Monday", "weds", "fri"] },
+    { scheduleText: "Mon, Wed, Fri 09:00" },
+  ],
+  [{ timeOfDay: "9:00", daysOfWeek: "tue, Thurs." }, { cronExpression: "0 9 * * 2,4" }],
   [{ kind: "cron", cronExpression: " */5 * * * * " }, { cronExpression: "*/5 * * * *" }],
   [
     { intervalMinutes: 30, prompt: " Go ", scheduleText: " Often " },
@@ -54,7 +59,10 @@ test.each([
   ],
   [{ kind: "interval" }, "Recurring interval"],
   [{ kind: "daily", timeOfDay: "24:00" }, "Choose a time of day"],
-  [{ kind: "weekly", timeOfDay: "09:00", daysOfWeek: ["someday"] }, "Choose at least one day"],
+  [{ kind: "weekly", timeOfDay: "09:00", daysOfWeek: [] }, "Choose at least one day"],
+  [{ kind: "weekly", timeOfDay: "09:00", daysOfWeek: ["mon", "someday"] }, "Name the days"],
+  [{ runAt: "2025-03-10" }, "Choose a date and time"],
+  [{ runAt: "2025-04-31T09:00" }, "Choose a date and time"],
   [{ kind: "cron", cronExpression: " " }, "Cron schedule requires a 5-field cron expression."],
   [{ kind: "cron", cronExpression: "0 0 31 2 *" }, "Invalid 5-field cron expression."],
   [{ kind: "cron", cronExpression: "1,".repeat(4_000_000) }, "Invalid 5-field cron expression."],

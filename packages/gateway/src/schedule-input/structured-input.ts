@@ -21,7 +21,9 @@ export type ScheduleTiming = Pick<
 const minute = 60_000;
 /** The last time that a date can hold. */
 const lastTime = 8.64e15;
-const weekdays = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"];
+const weekdays = ["monday", "tuesday", "wednesday", "thursday", "friday", "saturday", "sunday"];
+
+const shortNames = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 
 /**
  * Turns the fields of a form, or of a tool call, into a schedule. They come as they were sent; what
@@ -79,12 +81,21 @@ function repeated(minutes: unknown, now: number): ParsedSchedule {
 }
 
 function at(runAt: unknown, now: number): ParsedSchedule {
-  const time = Date.parse(trimmedText(runAt));
-  if (Number.isNaN(time)) refuse("Choose a date and time for this task.");
+  const text = trimmedText(runAt);
+  const time = Date.parse(text);
+  if (Number.isNaN(time) || !tellsTime(text)) refuse("Choose a date and time for this task.");
   if (time <= now) refuse("Choose a time in the future.");
   // Swedes write "2025-03-01 09:30:00".
   const localTime = new Date(time).toLocaleString("sv-SE").slice(0, 16);
   return onceAt(time, `At ${localTime}`, "");
+}
+
+/** Of the 30th of February a date would make the 2nd of March, and of a day alone its midnight in London. */
+function tellsTime(text: string): boolean {
+  const [day = ""] = /^\d{4}-\d\d-\d\d/.exec(text) ?? [];
+  const date = new Date(day);
+  const isDay = !Number.isNaN(date.getTime()) && date.toISOString().startsWith(day);
+  return !day || (isDay && text !== day);
 }
 
 function daily(timeOfDay: unknown, days: string, label: string, now: number): ParsedSchedule {
@@ -96,11 +107,27 @@ function daily(timeOfDay: unknown, days: string, label: string, now: number): Pa
 }
 
 function weekly(timeOfDay: unknown, days: unknown, now: number): ParsedSchedule {
-  const chosen = weekdays.filter((day) => Array.isArray(days) && days.includes(day));
+  const chosen = [...new Set(namesIn(days).map(weekdayNumber))].toSorted((a, b) => a - b);
   if (chosen.length === 0) refuse("Choose at least one day of the week.");
-  const numbers = chosen.map((day) => weekdays.indexOf(day) + 1).join(",");
-  const label = chosen.map((day) => day.charAt(0).toUpperCase() + day.slice(1)).join(", ");
-  return daily(timeOfDay, numbers, label, now);
+  const label = chosen.map((day) => shortNames[day - 1]).join(", ");
+  return daily(timeOfDay, chosen.join(","), label, now);
+}
+
+/** Agents write them as a list, or as one text. */
+const namesIn = (days: unknown): string[] =>
+  [days].flat().flatMap((day) =>
+    trimmedText(day)
+      .split(/[\s,]+/)
+      .filter(Boolean),
+  );
+
+/** "Wednesday", "wed" and "weds" are the third. */
+function weekdayNumber(name: string): number {
+  const start = name.toLowerCase().replace(/s?\.?$/, "");
+  const index = start.length < 3 ? -1 : weekdays.findIndex((day) => day.startsWith(start));
+  return index < 0
+    ? refuse("Name the days of the week as mon, tue, wed, thu, fri, sat, sun.")
+    : index + 1;
 }
 
 function onExpression(value: unknown, now: number, text?: string): ParsedSchedule {
