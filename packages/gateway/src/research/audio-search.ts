@@ -2,7 +2,7 @@ import { textOf } from "@zundra/protocol/values";
 import type { Trouble } from "./ask.ts";
 import type { GoogleClient } from "./google-client.ts";
 import type { MediaDetails } from "./media-details.ts";
-import { directTrouble, findMedia } from "./media-search.ts";
+import { directTrouble, findMedia, isDirectQuery } from "./media-search.ts";
 import type { Research } from "./research.ts";
 
 export interface AudioSearchOptions {
@@ -39,11 +39,11 @@ export async function runGeminiAudioSearch(
   const kinds = ["audio"];
   const trouble = directTrouble(query, kinds, "audio");
   if (trouble) return { text: "", tracks: [], usedGoogleApi: false, ...trouble };
-  const exact = [title && `title: ${title}`, creator && `by: ${creator}`].filter(Boolean);
+  const facts = [query, title && `title: ${title}`, creator && `by: ${creator}`].filter(Boolean);
   const { found, searchSuggestions, usedGoogleApi, ...rest } = await findMedia(
     research,
     {
-      query: [query, ...exact].join(", "),
+      query: isDirectQuery(query) ? query : facts.join(", "),
       what: names[kind] ?? "music or podcasts",
       kinds,
       platform,

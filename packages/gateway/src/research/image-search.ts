@@ -85,7 +85,7 @@ export async function runGeminiImageSearch(
   options.onPreview([], found.images, retrieval);
   const review = client
     ? await reviewImages(query, found.images, client, signal, options, found.bytes)
-    : unreviewed(found.images, options.count);
+    : unreviewed(inShape(found.images, options.aspectPreference), options.count);
   const { images, otherImages } = review;
   const isEmpty = images.length === 0 && !review.reviewWarning;
   return {
@@ -220,7 +220,7 @@ async function picturesOn(
     const isLarge = ({ width = leastSide, height = leastSide }: PagePicture) =>
       width >= leastSide && height >= leastSide;
     return page.pictures
-      .filter((picture) => isLarge(picture) && !/\.svg(?:$|\?)|sprite|logo|icon/i.test(picture.url))
+      .filter((picture) => isLarge(picture) && !/\.svg(?:$|\?)/i.test(picture.url))
       .map((picture) => ({ ...picture, sourceUrl: address, pageTitle: page.title }));
   } catch {
     signal.throwIfAborted();
@@ -273,6 +273,18 @@ async function downloadPicture(
       ? "sizeLimited"
       : "unavailable";
   }
+}
+
+const shapes: Readonly<Record<string, (ratio: number) => boolean>> = {
+  landscape: (ratio) => ratio > 1.15,
+  portrait: (ratio) => ratio < 0.87,
+  square: (ratio) => ratio >= 0.87 && ratio <= 1.15,
+};
+
+/** Pictures of the preferred shape first. */
+function inShape(found: readonly FoundImage[], preference: string): FoundImage[] {
+  const fits = ({ width, height }: FoundImage) => shapes[preference]?.(width / height) === true;
+  return found.toSorted((a, b) => Number(fits(b)) - Number(fits(a)));
 }
 
 type Review = Pick<ImageSearchAnswer, "images" | "otherImages" | "reviewWarning" | "httpStatus">;

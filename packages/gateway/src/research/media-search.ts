@@ -40,7 +40,8 @@ export async function findMedia(
   signal: AbortSignal,
   onFound: (found: MediaDetails[]) => void,
 ): Promise<MediaFindings> {
-  const { query, platform, kinds, excluded, count } = question;
+  const { query, kinds, excluded, count } = question;
+  const platforms = platformsIn(question.platform);
   const isDirect = isDirectQuery(query);
   let searchSuggestions = "";
   let candidates = [query.trim()];
@@ -70,7 +71,7 @@ export async function findMedia(
   const embeds = candidates.flatMap((url) => detectMediaEmbed(url) ?? []);
   const wanted = [...new Map(embeds.map((embed) => [embed.key, embed])).values()]
     .filter(({ kind }) => isDirect || kinds.includes(kind))
-    .filter((embed) => platform === "auto" || embed.platform === normalized(platform))
+    .filter((embed) => platforms.length === 0 || platforms.includes(embed.platform))
     .filter(({ url }) => isDirect || !excluded?.has(url))
     .slice(0, withinCount(count));
   const found: MediaDetails[] = [];
@@ -90,17 +91,23 @@ export async function findMedia(
   };
 }
 
-const normalized = (platform: string) =>
-  platform
-    .trim()
-    .toLowerCase()
-    .replace(/[\s-]+/g, "_");
+/** The platforms that are wanted: none for any. Agents write "YouTube, vimeo.com" as well as "youtube_music". */
+function platformsIn(text: string): string[] {
+  const names = text.toLowerCase().split(/\s*(?:,|;|\/|\bor\b|\band\b)\s*/);
+  const wanted = names.map((name) =>
+    name
+      .trim()
+      .replace(/^www\.|\.(?:com|tv)$/g, "")
+      .replace(/[\s-]+/g, "_"),
+  );
+  return wanted.some((name) => ["auto", "any", "all"].includes(name)) ? [] : wanted.filter(Boolean);
+}
 
 const inOrder = (found: readonly MediaDetails[], wanted: readonly { url: string }[]) =>
   wanted.flatMap(({ url }) => found.find((details) => details.url === url) ?? []);
 
 function promptFor({ query, what, platform, count, excluded }: MediaQuestion): string {
-  const where = platform === "auto" ? "" : ` on ${platform}`;
+  const where = platformsIn(platform).length === 0 ? "" : ` on ${platform}`;
   const known = [...(excluded ?? [])].slice(-40);
   return [
     `Search the web for ${what}${where} that fit this: ${query}`,
