@@ -53,7 +53,7 @@ test("an ordinary client lists the tools and calls them, and ends a call", async
   expect(problems).toEqual([]);
 });
 
-test("an answer that no client would take leaves the connection open", async () => {
+test("of an answer that no agent would take whole comes as much as it takes", async () => {
   const bench = await openBench({
     peers: {
       call: () => Promise.resolve({ sessions: "a".repeat(8_000_000) }),
@@ -63,11 +63,11 @@ test("an answer that no client would take leaves the connection open", async () 
   const client = new Client({ name: "test", version: "1" });
   await client.connect(new StdioClientTransport(bench.lease.mcp));
   onTestFinished(() => client.close());
-  expect(await client.callTool({ name: "list_peer_sessions" })).toMatchObject({
-    isError: true,
-    content: [{ text: expect.stringContaining("Ask for less") as string }],
-  });
-  await client.ping();
+  const { content, structuredContent } = await client.callTool({ name: "list_peer_sessions" });
+  const [{ text = "" } = {}] = content as { text?: string }[];
+  expect(text.length).toBeGreaterThan(44_000);
+  expect(text).toContain("The answer was cut here.");
+  expect(structuredContent).toBeUndefined();
 });
 
 /** Speaks to the bridge line by line. */

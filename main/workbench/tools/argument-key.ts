@@ -17,7 +17,13 @@ function keyParts(tool: string, args: Fields): unknown[] | undefined {
   const query = trimmedText(args.query);
   switch (tool) {
     case "read_url":
-      return [tool, valuesOf(args, "url", "urls"), text(args.focus), text(args.mode) || "context"];
+      return [
+        tool,
+        valuesOf(args, "url", "urls"),
+        text(args.focus),
+        text(args.mode) || "context",
+        args.position ?? 0,
+      ];
     case "web_search":
       return webSearchParts(tool, args);
     case "search_images":

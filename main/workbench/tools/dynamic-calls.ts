@@ -3,7 +3,7 @@ import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { OwnToolCall, OwnToolResult } from "../contracts/codex-tools.ts";
 import { toolTransportCatalog } from "@zundra/gateway/tools/catalog";
-import { prepareToolResponse } from "./model-results.ts";
+import { contentForAgent, prepareToolResponse } from "./model-results.ts";
 import { failure, text, wordsOf } from "./tool-answers.ts";
 import type { EquippedTurn, TurnToolsOptions } from "./turn-tools.ts";
 
@@ -24,9 +24,8 @@ export async function answerDynamicCall(
   }
   const refusal = await refusalOf(equipped, tool, args);
   if (refusal) return answerOf([text(refusal)], false);
-  const { mail, ...result } = await lease.call(tool, args, call.callId);
-  const content = contentFor(tool, result);
-  return answerOf(mail ? [...content, text(mail)] : content, !result.isError);
+  const result = await lease.call(tool, args, call.callId);
+  return answerOf(contentForAgent(contentFor(tool, result), result), !result.isError);
 }
 
 /** "call" names the tool among its arguments. */

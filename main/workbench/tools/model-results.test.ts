@@ -1,6 +1,6 @@
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import { expect, test } from "vitest";
-import { prepareToolResponse } from "./model-results.ts";
+import { contentForAgent, prepareToolResponse } from "./model-results.ts";
 
 const answer = (structuredContent?: Record<string, unknown>, isError = false): ToolCallResult => ({
   content: [{ type: "text", text: "Words" }],
@@ -73,4 +73,26 @@ test("other records stand beside the words, once, and without what lies in a fil
   for (const plain of [answer(), answer({ tasks: [] })]) {
     expect(prepareToolResponse("schedule_task", plain)).toBe(plain);
   }
+});
+
+const words = (text: string) => ({ type: "text" as const, text });
+
+test("what an agent wouldn't take whole is cut at its end, and says so", () => {
+  const picture = { type: "image" as const, data: "", mimeType: "image/png" };
+  const long = "ä 🦆\n".repeat(10_000);
+  const told = contentForAgent([words("Found:"), words(long), picture, words("More")], {
+    note: "A note",
+    mail: "A letter",
+  });
+  expect(told).toHaveLength(5);
+  const [first, cut, ...others] = told;
+  expect([first, ...others]).toEqual([
+    words("Found:"),
+    picture,
+    words("A note"),
+    words("A letter"),
+  ]);
+  const { text } = cut as { text: string };
+  expect(text).toMatch(/🦆\n\[The answer was cut here/);
+  expect(Buffer.byteLength(text)).toBeLessThan(45_200);
 });

@@ -1,3 +1,4 @@
+import { longestAnswer, textPart } from "@zundra/gateway/tools/answer-length";
 import { omitSearchSuggestions } from "@zundra/gateway/tools/results";
 import { isGroundingRedirectUrl, withoutGroundingPointers } from "@zundra/protocol/addresses";
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
@@ -56,15 +57,47 @@ const projected = (result: ToolCallResult, projection: Fields): ToolCallResult =
   content: [text(JSON.stringify(projection, null, 1))],
 });
 
+/** Characters of a text that may stand in the answer twice. */
+const longestRepeated = 500;
+
 function withJson(result: ToolCallResult, value: Fields): ToolCallResult {
   const { text: words, html, ...others } = value;
   // A page that lies in a file is read there, if at all.
   const rest = value.htmlPath === undefined && html !== undefined ? { ...others, html } : others;
   const texts = result.content.flatMap((part) => (part.type === "text" ? part.text : []));
   const isRepeated = words === undefined || texts.some((told) => told === words);
-  const json = JSON.stringify(isRepeated ? rest : { text: words, ...rest });
+  const isTold = (fact: unknown) =>
+    typeof fact === "string" &&
+    fact.length > longestRepeated &&
+    texts.some((t) => t.includes(fact));
+  const json = JSON.stringify(
+    isRepeated ? rest : { text: words, ...rest },
+    (_name, fact: unknown) => (isTold(fact) ? undefined : fact),
+  );
   if (texts.includes(json)) return result;
   return { ...result, content: [...result.content, text(json)] };
+}
+
+const cutNote = "\n[The answer was cut here. Ask for less at once, or for a part.]";
+
+/**
+ * The parts of an answer as far as an agent takes them, since it would lose others than the last words, and what it
+ * hears beside them.
+ */
+export function contentForAgent(
+  content: readonly ToolPart[],
+  { note, mail }: Pick<ToolCallResult, "note" | "mail">,
+): ToolPart[] {
+  const others = [note, mail].flatMap((words) => (words ? text(words) : []));
+  let room = longestAnswer;
+  const told = content.flatMap((part) => {
+    if (part.type !== "text") return part;
+    const { text: words, next } = textPart(part.text, 0, room);
+    room = next === undefined ? room - Buffer.byteLength(words) : 0;
+    if (next === undefined) return part;
+    return words ? text(words.trimEnd() + cutNote) : [];
+  });
+  return [...told, ...others];
 }
 
 /** Leaves out what is not there. */

@@ -1,6 +1,7 @@
 import type { BatchEntry } from "@zundra/gateway/tools/arguments";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
 import { textOf } from "@zundra/protocol/values";
+import { sideBySide } from "@zundra/system/side-by-side";
 import { failure, text, wordsOf } from "./tool-answers.ts";
 import type { ExecuteOrder } from "./tool-call.ts";
 import { batchRecord, failedPayload, type ToolNews } from "./tool-news.ts";
@@ -28,13 +29,9 @@ export async function runBatch(
   ]) satisfies [string, object][];
   request.batch = { ...request.batch, items: new Map(items) };
 
-  const waiting = [...entries.entries()];
-  const work = async () => {
-    for (let next = waiting.shift(); next && !signal.aborted; next = waiting.shift()) {
-      await runItem(next[1], next[0], order, around);
-    }
-  };
-  await Promise.all(Array.from({ length: Math.min(mostAtOnce, entries.length) }, work));
+  await sideBySide(entries, mostAtOnce, async (entry, index) => {
+    if (!signal.aborted) await runItem(entry, index, order, around);
+  });
 
   if (signal.aborted) interrupt(request);
   const found = batchRecord(request);

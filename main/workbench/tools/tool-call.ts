@@ -1,5 +1,6 @@
 import type { GoogleClient } from "@zundra/gateway/research/google-client";
 import type { BatchEntry } from "@zundra/gateway/tools/arguments";
+import { longestReading } from "@zundra/gateway/tools/answer-length";
 import type { ToolDefinition } from "@zundra/gateway/tools/catalog";
 import {
   defaultModelId,
@@ -81,6 +82,12 @@ export class ToolCall {
   /** For small work, which the turn's own model would be too dear for. */
   get auxiliaryModel(): string {
     return resolveGeminiModel(GEMINI_AUXILIARY_MODEL)?.geminiModel ?? GEMINI_AUXILIARY_MODEL;
+  }
+
+  /** Bytes of what the tool reads that the agent can take. The items of a batch share them. */
+  get readingLength(): number {
+    const others = this.request.item?.parent.batch?.items.size ?? 1;
+    return Math.floor(longestReading / others);
   }
 
   /** Says where an answer of Google's comes from, and who pays. */

@@ -6,7 +6,8 @@ import type { GatewayFunctions } from "./gateway-functions.ts";
 const textOf = (result: { content: unknown[] }) => (result.content[0] as { text: string }).text;
 
 /** A value of another kind than a field wants. */
-const wrong = ({ type }: JsonSchema) => (type === "string" ? { a: 1 } : "no such thing");
+const wrong = ({ type }: JsonSchema) =>
+  type === "string" || type === "array" ? { a: 1 } : "no such thing";
 
 test("every tool refuses wrong arguments, and says which ones", async () => {
   const { lease, call, gemini } = await toolBench({
@@ -246,4 +247,15 @@ test.each<[object, string, object?]>([
   const result = await call("schedule_task", args);
   expect(textOf(result)).toContain(words);
   expect(result.structuredContent ?? {}).toMatchObject(fields);
+});
+
+test("arguments that a tool doesn't know are named beside its answer", async () => {
+  const { call, file } = await toolBench();
+  const path = file("a.txt", "Words");
+  const batch = [{ id: "1", arguments: { path, speed: "high" } }];
+  for (const args of [{ path, speed: "high" }, { batch }]) {
+    const { note, isError } = await call("read_document", args);
+    expect(isError ?? false).toBe(false);
+    expect(note).toMatch(/without them: "speed"\.$/);
+  }
 });

@@ -58,6 +58,8 @@ export class ToolRequest {
   /** Its result was told. */
   isPublished = false;
   readonly spending: Spending;
+  /** Arguments that the tool doesn't know. The items of a batch add theirs. */
+  readonly unknown: Set<string>;
   /** The items of a call that does several things. */
   batch: Batch | undefined;
   /** The item of a batch that this call is. */
@@ -74,5 +76,10 @@ export class ToolRequest {
     this.item = item;
     this.argumentKey = item ? undefined : searchArgumentKey(tool, args);
     this.spending = item ? item.parent.spending : new Spending();
+    this.unknown = item ? item.parent.unknown : new Set();
+  }
+
+  noteUnknown(names: readonly string[]): void {
+    for (const name of names) this.unknown.add(name);
   }
 }

@@ -80,7 +80,9 @@ export class ToolRequests {
           );
     }
     if (result.isError && !request.isPublished) this.#publishFailure(request, result, signal);
-    return result;
+    const names = [...request.unknown].map((name) => `"${name.slice(0, 100)}"`);
+    const note = `This tool doesn't know these arguments, and did without them: ${names.join(", ")}.`;
+    return names.length > 0 ? { ...result, note } : result;
   }
 
   async #work(request: ToolRequest, order: CallOrder, signal: AbortSignal) {

@@ -1,5 +1,9 @@
 import { MediaInputError } from "@zundra/gateway/interactions";
-import { canonicalToolArguments, validateToolArguments } from "@zundra/gateway/tools/arguments";
+import {
+  canonicalToolArguments,
+  unknownArguments,
+  validateToolArguments,
+} from "@zundra/gateway/tools/arguments";
 import {
   isBrowserToolName,
   isComputerToolName,
@@ -65,7 +69,8 @@ export async function execute(
   const { additionalTools = [] } = request.lease.owner;
   // What others bring takes its own arguments as they are.
   const isOurs = !additionalTools.some(({ name }) => name === request.tool);
-  const canonical = isOurs ? canonicalToolArguments(args) : args;
+  const canonical = isOurs ? canonicalToolArguments(args, definition.inputSchema) : args;
+  if (isOurs) request.noteUnknown(unknownArguments(definition, canonical));
   const call = new ToolCall(request, { definition, args: canonical, signal, entry }, around);
   try {
     signal.throwIfAborted();
@@ -118,6 +123,12 @@ function failureWords({ tool, args }: ToolCall, httpStatus: number | undefined):
   const isImageTool = tool === "generate_image" || tool === "edit_image";
   if (isImageTool && args.reference_paths !== undefined) {
     return "The image request failed. Verify that every reference is an authorized local PNG, JPEG, GIF or WebP file and that the selected provider is connected.";
+  }
+  if (httpStatus === undefined) {
+    return "Media request failed. The fault is the tool's own, and no setting changes it: try other arguments, or another way.";
+  }
+  if (httpStatus >= 500 || httpStatus === 408) {
+    return "Media request failed. Google's service didn't answer, or took too long. Try again later, or ask for less at once.";
   }
   return "Media request failed. Check the connected account, Google API key and feature preferences in Settings.";
 }

@@ -18,15 +18,22 @@ export async function patientClient(timeoutMs: number): Promise<object | undefin
   return new Client({ headersTimeout: timeoutMs, bodyTimeout: timeoutMs });
 }
 
+let patient: Promise<object | undefined> | undefined;
+const modelClient = () => (patient ??= patientClient(15 * 60_000));
+
+/** `fetch` for whoever asks a model that may think for long: by itself it gives up after five minutes. */
+export const fetchPatiently: typeof fetch = async (input, init) =>
+  fetch(input, { ...init, dispatcher: await modelClient() } as RequestInit);
+
 let extended: Promise<void> | undefined;
 
-/** Lets `fetch` wait for a model that thinks for long: by itself it gives up after five minutes. */
+/** The same for every `fetch` of this process. */
 export function ensureLongTimeoutFetchDispatcher(): Promise<void> {
   extended ??= extend();
   return extended;
 }
 
 async function extend(): Promise<void> {
-  const client = await patientClient(15 * 60_000);
+  const client = await modelClient();
   if (client) Object.assign(globalThis, { [place]: client });
 }

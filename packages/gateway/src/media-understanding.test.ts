@@ -32,6 +32,7 @@ async function look(tool: string, args: object, start: Buffer, ...sizes: number[
           bytes: Buffer.concat([start, Buffer.alloc(Number(path.split(".")[1]) * megabyte)]),
         }),
       progress: () => undefined,
+      length: 1_000,
       videoMetadata: new Map(),
     },
   );
@@ -59,6 +60,12 @@ test.each([1, 9])("of a video of %i MB only the wanted part is watched", async (
   expect(parts[1]).toMatchObject({ videoMetadata: { startOffset: "10s", endOffset: "20s" } });
 });
 
+test("of a recording the model is asked for the wanted part alone", async () => {
+  const range = { start_seconds: 600, end_seconds: 720 };
+  const [heading] = await look("inspect_audio", range, Buffer.alloc(0), 1);
+  expect(heading).toEqual({ text: "1. 0.1.mp4, only the part from 10:00 to 12:00:" });
+});
+
 test("of each document the agent gets the text, or why there is none", async () => {
   const files = {
     "/a.csv": Buffer.from("Größe;5", "latin1"),
@@ -74,6 +81,7 @@ test("of each document the agent gets the text, or why there is none", async () 
       signal: new AbortController().signal,
       readPath: (path) => Promise.resolve({ bytes: files[path as keyof typeof files] }),
       progress: () => undefined,
+      length: 1_000,
       videoMetadata: new Map(),
     },
   );

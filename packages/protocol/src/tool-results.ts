@@ -21,6 +21,8 @@ export interface ToolCallResult {
   /** The tool's output as a record; the transcript shows it. */
   structuredContent?: Record<string, unknown>;
   isError?: boolean;
+  /** What the agent should know of its call, beside the answer. */
+  note?: string;
   /** What other chats wrote to the calling one: the agent gets it as the last text. */
   mail?: string;
 }

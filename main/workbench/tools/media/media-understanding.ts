@@ -23,6 +23,7 @@ export const understandMedia: ToolHandler = async (call) => {
       signal,
       readPath: async (path) => ({ bytes: await readOwnedFile(lease.owner, path, signal) }),
       progress: (message) => call.progress(message),
+      length: call.readingLength,
       videoMetadata: lease.videoMetadata,
     });
   } catch (error) {

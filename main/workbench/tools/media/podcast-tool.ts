@@ -41,8 +41,9 @@ export const generatePodcast: ToolHandler = async (call) => {
   const audioPath = await call.save("wav", Buffer.from(audioB64, "base64"));
   const { title = "Podcast", durationSeconds, transcriptText = "" } = made;
   const length = durationSeconds ? ` (${durationSeconds}s)` : "";
+  const note = made.partialFailure ? " The audio ends before the script does." : "";
   return call.answer(
-    `Generated 2-host AI Podcast "${title}"${length} saved to ${audioPath}.\n\n${transcriptText}`,
+    `Generated 2-host AI Podcast "${title}"${length} saved to ${audioPath}.${note}\n\n${transcriptText}`,
     { ...call.googleProvenance, ...made, audioPath, mimeType: "audio/wav" },
   );
 };

@@ -1,3 +1,4 @@
+import { MediaInputError } from "@zundra/gateway/interactions";
 import type { ToolDefinition } from "@zundra/gateway/tools/catalog";
 import { toolBillingLabels } from "@zundra/protocol/agents";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
@@ -107,7 +108,10 @@ export class Lease {
           client.withUploadedFiles(files, signal, consume),
       };
     }
-    if (!key) throw new Error("Connect a Google API key in Settings to use this media operation.");
+    if (!key)
+      throw new MediaInputError(
+        "Connect a Google API key in Settings to use this media operation.",
+      );
     const renew = async () => {
       const renewed = await refreshKey?.();
       const isOurs = getApiBillingSource?.() === "zundra-credits";

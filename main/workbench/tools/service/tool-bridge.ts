@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { type IncomingMessage, request } from "node:http";
 import { json } from "node:stream/consumers";
+import { longestAnswer } from "@zundra/gateway/tools/answer-length";
 import { isRecord } from "@zundra/protocol/values";
 import type { ToolCallResult } from "@zundra/protocol/tool-results";
-import { prepareToolResponse } from "../model-results.ts";
+import { contentForAgent, prepareToolResponse } from "../model-results.ts";
 import { failure } from "../tool-answers.ts";
 import {
   endpointVariable,
@@ -23,7 +24,7 @@ const firstWithRecords = "2025-06-18";
 /** Bytes. */
 const longestLine = 1_048_576;
 /** Characters. Over a longer line Claude Code closes the connection, and its agent has no tools any more. */
-const longestAnswer = 14_500_000;
+const longestMessage = 14_500_000;
 const tooLong = failure("The answer is too long to be passed on. Ask for less at once.");
 
 type Id = string | number;
@@ -106,12 +107,12 @@ class Bridge {
     }
   }
 
-  #forAgent(tool: string, { mail, ...result }: ToolCallResult): ToolCallResult {
-    const { structuredContent, content, ...rest } = prepareToolResponse(tool, result);
+  #forAgent(tool: string, result: ToolCallResult): ToolCallResult {
+    const { structuredContent, content, isError } = prepareToolResponse(tool, result);
     return {
-      ...rest,
-      content: mail ? [...content, { type: "text", text: mail }] : content,
-      ...(this.#readsRecords && structuredContent && { structuredContent }),
+      content: contentForAgent(content, result),
+      ...(isError !== undefined && { isError }),
+      ...(this.#readsRecords && isShort(structuredContent) && { structuredContent }),
     };
   }
 
@@ -158,10 +159,14 @@ class Bridge {
 
   #send(message: Fields): void {
     const line = JSON.stringify({ jsonrpc: "2.0", ...message });
-    if (line.length > longestAnswer) this.#send({ id: message.id, result: tooLong });
+    if (line.length > longestMessage) this.#send({ id: message.id, result: tooLong });
     else if (process.stdout.writable) process.stdout.write(`${line}\n`);
   }
 }
+
+/** Agents that read records show their models nothing else, and cut what is long. The texts are cut well. */
+const isShort = (record: Fields | undefined) =>
+  record !== undefined && Buffer.byteLength(JSON.stringify(record)) <= longestAnswer;
 
 function readMessage(line: string): Fields {
   let message: unknown;

@@ -27,6 +27,8 @@ export const readUrl: ToolHandler = async (call) => {
     {
       transport: entry,
       mode,
+      position: typeof args.position === "number" ? args.position : 0,
+      length: call.readingLength,
       urlContextFallback: hasGoogle,
       onGoogleRequest: () => call.useProvider("gemini"),
     },

@@ -233,7 +233,7 @@ function succeed(search: Search): ToolCallResult {
   const payload = {
     ...found,
     usedTools: ["google_search", ...(contextPages.length > 0 ? ["url_context"] : [])],
-    partialFailure: !answers.every(isSuccess),
+    partialFailure: !answers.every((answer) => isSuccess(answer) && !answer.isCut),
     text: sections.join("\n\n"),
     ...(asked.length > 0 && { queries: asked }),
   };

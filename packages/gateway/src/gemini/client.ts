@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { settings } from "@zundra/protocol/settings";
 import { isCancellation } from "@zundra/system/limits";
+import { fetchPatiently } from "../long-requests.ts";
 import { InteractionsError, readFailure, unreachable } from "./failure.ts";
 
 /** Who asks, and where. Asked at every request, so that a new key counts at once. */
@@ -63,7 +64,7 @@ export class GeminiClient {
   /** One request, whatever its answer is, at any address. */
   async send(address: string, request: GeminiRequest, key?: string): Promise<Response> {
     const { method = "POST", body, headers, signal } = request;
-    const ask = this.#access.fetchImpl ?? fetch;
+    const ask = this.#access.fetchImpl ?? fetchPatiently;
     try {
       return await ask(address, {
         method,

@@ -24,6 +24,8 @@ export interface PodcastAnswer extends Trouble {
   turns?: PodcastTurn[];
   transcriptText?: string;
   durationSeconds?: number;
+  /** The sound ends before the script. */
+  partialFailure?: boolean;
 }
 
 const speechModel = "gemini-2.5-flash-preview-tts";
@@ -72,6 +74,7 @@ export async function runGeminiPodcastGeneration(
       transcriptText,
       audioB64: waveFile(sound.samples, sound.rate).toString("base64"),
       durationSeconds: Math.round(sound.samples.length / 2 / sound.rate),
+      ...(sound.isCut && { partialFailure: true }),
     };
   } catch (error) {
     return { ...troubleOf(error, signal), errorCode: "speech-generation-failed" };
@@ -113,12 +116,12 @@ async function speak(
   hosts: readonly string[],
   client: GoogleClient,
   signal: AbortSignal,
-): Promise<{ samples: Buffer; rate: number } | undefined> {
+): Promise<{ samples: Buffer; rate: number; isCut: boolean } | undefined> {
   const speakerVoiceConfigs = hosts.map((speaker, index) => ({
     speaker,
     voiceConfig: { prebuiltVoiceConfig: { voiceName: voices[index] } },
   }));
-  const { parts } = await askModel(
+  const { parts, isCut } = await askModel(
     client,
     speechModel,
     {
@@ -134,7 +137,7 @@ async function speak(
   const pieces = parts.flatMap(({ inlineData }) => (isRecord(inlineData) ? [inlineData] : []));
   const samples = Buffer.concat(pieces.map(({ data }) => Buffer.from(textOf(data), "base64")));
   const rate = Number(/rate=(\d+)/.exec(textOf(pieces[0]?.mimeType))?.[1] ?? 24_000);
-  return samples.length > 0 ? { samples, rate } : undefined;
+  return samples.length > 0 ? { samples, rate, isCut } : undefined;
 }
 
 /** Samples of 16 bits in one channel, as a file that every player knows. */

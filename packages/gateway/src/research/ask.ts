@@ -38,6 +38,8 @@ export interface ModelAnswer {
   searchSuggestions: string;
   /** The service's word for how the answer ended. */
   ending: string;
+  /** The model had more to say. Its text says so. */
+  isCut: boolean;
 }
 
 export interface Question {
@@ -77,16 +79,39 @@ export async function askModel(
   const grounding = candidate.groundingMetadata ?? {};
   const chunks = recordsIn(grounding.groundingChunks);
   const entry = isRecord(grounding.searchEntryPoint) ? grounding.searchEntryPoint : {};
+  const feedback = isRecord(answer.promptFeedback) ? answer.promptFeedback : {};
+  const ending = textOf(candidate.finishReason) || textOf(feedback.blockReason);
+  const text = given.map((part) => textOf(part.text)).join("");
+  const isCut = ending === "MAX_TOKENS";
   return {
-    text: given.map(({ text }) => textOf(text)).join(""),
+    text: isCut && text && !schema ? `${text}\n\n[The answer was cut here.]` : text,
     parts: given,
     sources: chunks.flatMap(({ web }) => sourceOf(web)),
     places: chunks.flatMap(({ maps }) => (isRecord(maps) ? [maps] : [])),
     queries: textsIn(grounding.webSearchQueries),
     contextPages: contextPagesOf(candidate.urlContextMetadata),
     searchSuggestions: textOf(entry.renderedContent),
-    ending: textOf(candidate.finishReason),
+    ending,
+    isCut,
   };
+}
+
+/** Google's words for an answer that it keeps to itself. */
+const refusals = new Set([
+  "SAFETY",
+  "RECITATION",
+  "PROHIBITED_CONTENT",
+  "BLOCKLIST",
+  "SPII",
+  "IMAGE_SAFETY",
+]);
+
+export const isRefusal = (ending: string): boolean => refusals.has(ending);
+
+/** Why a model has said nothing, in a sentence for the agent. */
+export function silenceOf({ ending }: Pick<ModelAnswer, "ending">): string {
+  if (isRefusal(ending)) return "Google refused to answer this. Ask in another way.";
+  return ending === "MAX_TOKENS" ? "The answer was too long." : "The model gave no answer.";
 }
 
 export const textsIn = (value: unknown): string[] =>

@@ -39,6 +39,8 @@ const texts: Readonly<Record<string, (archive: OfficeArchive) => string>> = {
   ".odt": readOpenText,
 };
 
+export const isSpreadsheet = (extension: string): boolean => sheets.has(extension);
+
 /** Whether a document can be read without a model, or refused with a reason, by its name and how it begins. */
 export const isReadableDocument = (extension: string, bytes: Uint8Array): boolean =>
   sheets.has(extension) || extension in texts || isOldOffice(bytes) || isPlainText(bytes);

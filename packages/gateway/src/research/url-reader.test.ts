@@ -3,9 +3,13 @@ import { expect, test, vi } from "vitest";
 import type { GoogleClient } from "./google-client.ts";
 import { createPublicWeb, type PublicWeb } from "./public-web.ts";
 import type { Research } from "./research.ts";
-import { runGeminiUrlReader } from "./url-reader.ts";
+import { runGeminiUrlReader, type UrlReaderOptions } from "./url-reader.ts";
 
-function reader(web: PublicWeb, research: Partial<Research> = {}) {
+function reader(
+  web: PublicWeb,
+  research: Partial<Research> = {},
+  options: Partial<UrlReaderOptions> = {},
+) {
   const generateContent = vi.fn<GoogleClient["generateContent"]>(() => Promise.resolve({}));
   const read = (url: string, signal = new AbortController().signal) =>
     runGeminiUrlReader(
@@ -19,8 +23,11 @@ function reader(web: PublicWeb, research: Partial<Research> = {}) {
       {
         transport: "mcp",
         mode: "auto",
+        position: 0,
+        length: 1_000,
         urlContextFallback: true,
         onGoogleRequest: () => undefined,
+        ...options,
       },
     );
   return { read, generateContent };
@@ -63,4 +70,29 @@ test("a document on the web is read as one", async () => {
     { readDocument: () => Promise.resolve({ text: "They dive.", truncated: false }) },
   );
   expect((await read(address)).text).toContain("They dive.");
+});
+
+test("a long page comes whole, part by part", async () => {
+  const address = "https://example.org/long.txt";
+  const whole = Array.from({ length: 100 }, (_, line) => `Zeile ${line}: größer 🦆`).join("\n");
+  const web: PublicWeb = {
+    read: () =>
+      Promise.resolve({ address, type: "text/plain", bytes: Buffer.from(whole), isCut: false }),
+  };
+  const readDocument = () => Promise.resolve({ text: whole, truncated: false });
+  const form = /long\.txt\n\n([^]*?)(?:\n\n\[.*position=(\d+).*\])?$/;
+  const part = async (position: number): Promise<readonly string[]> => {
+    const { read } = reader(web, { readDocument }, { mode: "source", position });
+    const { text } = await read(address);
+    expect(Buffer.byteLength(text)).toBeLessThan(1_200);
+    return form.exec(text) ?? [];
+  };
+  let read = "";
+  let position: string | undefined = "0";
+  while (position) {
+    const [, text = "", next] = await part(Number(position));
+    read += text;
+    position = next;
+  }
+  expect(read).toBe(whole);
 });

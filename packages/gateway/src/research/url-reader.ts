@@ -1,5 +1,7 @@
 import { textOf, textStart } from "@zundra/protocol/values";
+import { sideBySide } from "@zundra/system/side-by-side";
 import { MediaInputError } from "../media-input-error.ts";
+import { lengthWithin, textPart } from "../tools/answer-length.ts";
 import { askModel, type FoundSource, type Trouble, troubleOf } from "./ask.ts";
 import { type CommunityPost, readCommunityPost } from "./community-posts.ts";
 import { isReadableDocument } from "./document-text.ts";
@@ -34,6 +36,10 @@ export interface UrlReaderOptions {
   /** By which way the call came; agents pay for each character. */
   transport: "mcp" | "native";
   mode: "auto" | "source" | "context";
+  /** Where to go on in a page that is told part by part. */
+  position: number;
+  /** Bytes of text for all pages together. */
+  length: number;
   /** Google may read what we can't. */
   urlContextFallback: boolean;
   onGoogleRequest: () => void;
@@ -48,8 +54,10 @@ export interface UrlReaderAnswer extends Trouble {
 }
 
 const largestPage = 12 * 1024 * 1024;
-/** Characters of one page that an agent gets. */
-const lengths = { source: 100_000, auto: 60_000, context: 24_000 };
+/** Characters of a document that lies on the web. */
+const longestDocument = 2_000_000;
+/** Bytes of one page, where only what matters is wanted. */
+const longestContext = 24_000;
 const excerptLength = 600;
 const mostAtOnce = 6;
 
@@ -78,8 +86,10 @@ export async function runGeminiUrlReader(
   }));
   const trouble: Trouble = {};
   let usedGoogleApi = false;
+  const { mode, position } = options;
+  const wanted = { focus, mode, position, length: Math.floor(options.length / urls.length) };
   const readOne = async (url: string, index: number) => {
-    let reading = await readAddress(research, url, focus, options.mode, signal);
+    let reading = await readAddress(research, url, wanted, signal);
     const isOpen = !isRead(reading.item.retrievalStatus) && !reading.isPrivate;
     if (isOpen && options.urlContextFallback && "generateContent" in client) {
       usedGoogleApi = true;
@@ -97,11 +107,7 @@ export async function runGeminiUrlReader(
       sourcesOf(readings),
     );
   };
-  const waiting = [...urls.entries()];
-  const work = async () => {
-    for (let next = waiting.shift(); next; next = waiting.shift()) await readOne(next[1], next[0]);
-  };
-  await Promise.all(Array.from({ length: Math.min(mostAtOnce, urls.length) }, work));
+  await sideBySide(urls, mostAtOnce, readOne);
   return {
     schemaVersion: 1,
     text: readings.map(({ text }) => text).join("\n\n---\n\n"),
@@ -123,11 +129,15 @@ const sourcesOf = (readings: readonly Reading[]): FoundSource[] =>
       ...(item.title && { title: item.title }),
     }));
 
+/** What of a page the agent wants. */
+interface Wanted extends Pick<UrlReaderOptions, "mode" | "position" | "length"> {
+  focus: string;
+}
+
 async function readAddress(
   research: Research,
   url: string,
-  focus: string,
-  mode: UrlReaderOptions["mode"],
+  wanted: Wanted,
   signal: AbortSignal,
 ): Promise<Reading> {
   const post = readCommunityPost(research.web, url, signal);
@@ -146,7 +156,7 @@ async function readAddress(
       ? await research.readPage({ bytes, type, address }, signal)
       : await readFile(research, bytes, type, address, signal);
     const isCut = answer.isCut || ("truncated" in page && page.truncated);
-    return readingOf({ url, resolvedUrl: address }, page, await post, focus, mode, isCut);
+    return readingOf({ url, resolvedUrl: address }, page, await post, wanted, isCut);
   } catch (error) {
     signal.throwIfAborted();
     if (error instanceof PrivateAddressError) {
@@ -154,7 +164,7 @@ async function readAddress(
       return { ...unread(url, "blocked"), text, isPrivate: true };
     }
     const found = await post;
-    if (found) return readingOf({ url, resolvedUrl: url }, undefined, found, focus, mode, false);
+    if (found) return readingOf({ url, resolvedUrl: url }, undefined, found, wanted, false);
     if (error instanceof MediaInputError) {
       return { ...unread(url, "empty"), text: `# ${url}\n\n${error.message}` };
     }
@@ -176,7 +186,7 @@ async function readFile(
   if (!isText && !isReadableDocument(extension, bytes))
     return { title: "", text: "", truncated: false };
   const found = await research.readDocument(
-    { bytes, type, extension: isText ? ".txt" : extension, maximumLength: lengths.source },
+    { bytes, type, extension: isText ? ".txt" : extension, maximumLength: longestDocument },
     signal,
   );
   return { title: pathname.split("/").at(-1) ?? "", ...found };
@@ -186,8 +196,7 @@ function readingOf(
   place: { url: string; resolvedUrl: string },
   page: Partial<PageContent> | undefined,
   post: CommunityPost | undefined,
-  focus: string,
-  mode: UrlReaderOptions["mode"],
+  wanted: Wanted,
   isCut: boolean,
 ): Reading {
   const whole = [post && textOfPost(post), page?.text || page?.description]
@@ -195,14 +204,12 @@ function readingOf(
     .join("\n\n");
   if (!whole.trim()) return unread(place.url, "empty");
   const title = post?.title || page?.title || "";
-  const text =
-    mode === "source" ? textStart(whole, lengths.source) : passagesFor(whole, focus, lengths[mode]);
+  const { text, note } = partOfPage(whole, wanted, isCut);
   const isPartial = isCut || text.length < whole.length;
-  const note = isPartial
-    ? "\n\n[Parts of this page are left out. mode=source gives more of it, a focus what you look for.]"
-    : "";
   return {
-    text: `# ${title || place.resolvedUrl}\n${place.resolvedUrl}\n\n${text}${note}`,
+    text: [`# ${title || place.resolvedUrl}\n${place.resolvedUrl}`, text, note]
+      .filter(Boolean)
+      .join("\n\n"),
     item: {
       ...place,
       ...(title && { title }),
@@ -214,6 +221,23 @@ function readingOf(
       }),
     },
   };
+}
+
+/** What the agent gets of a page, and how it gets the rest. */
+function partOfPage(whole: string, { focus, mode, position, length }: Wanted, isCut: boolean) {
+  if (mode === "source" || position > 0) {
+    const { text, next } = textPart(whole, position, length);
+    if (next !== undefined) {
+      return { text, note: `[The page goes on. position=${next} brings the next part.]` };
+    }
+    const end = text ? "" : "[The page ends before this position.]";
+    return { text, note: isCut ? "[The page is too large to be read to its end.]" : end };
+  }
+  const most = mode === "context" ? Math.min(longestContext, length) : length;
+  const text = passagesFor(whole, focus, lengthWithin(whole, most));
+  const isPartial = isCut || text.length < whole.length;
+  const note = `[Parts of this page are left out. ${focus ? "Another" : "A"} focus brings what you look for, mode=source the whole page part by part.]`;
+  return { text, note: isPartial ? note : "" };
 }
 
 function textOfPost({ platform, author, metrics, text, topComments }: CommunityPost): string {

@@ -2,6 +2,8 @@ import {
   askModel,
   type ContextPage,
   type FoundSource,
+  isRefusal,
+  silenceOf,
   type Trouble,
   troubleOf,
   withRealAddresses,
@@ -23,6 +25,8 @@ export interface WebSearchAnswer extends Trouble {
   queries?: string[];
   searchSuggestions?: string;
   responseStatus?: string;
+  /** The findings end in the middle. */
+  isCut?: boolean;
 }
 
 const instruction =
@@ -50,13 +54,14 @@ export async function runGeminiWebSearch(
       signal,
     );
     const sources = await withRealAddresses(answer.sources, resolveRedirect);
-    const { text, contextPages, queries, searchSuggestions, ending } = answer;
+    const { text, contextPages, queries, searchSuggestions, ending, isCut } = answer;
     return {
       text,
       sources,
       queries,
       searchSuggestions,
       ...(contextPages.length > 0 && { contextPages }),
+      ...(isCut && { isCut }),
       ...endingTrouble(ending, text, sources),
     };
   } catch (error) {
@@ -66,10 +71,14 @@ export async function runGeminiWebSearch(
 
 function endingTrouble(ending: string, text: string, sources: readonly FoundSource[]) {
   if (text || sources.length > 0) return {};
-  const isTooLong = ending === "MAX_TOKENS";
+  const isSilenced = isRefusal(ending) || ending === "MAX_TOKENS";
   return {
-    error: isTooLong ? "The answer was too long." : "The search found nothing.",
-    errorCode: isTooLong ? "search-output-limit" : "search-no-results",
+    error: isSilenced ? silenceOf({ ending }) : "The search found nothing.",
+    errorCode: isRefusal(ending)
+      ? "google-search-failed"
+      : isSilenced
+        ? "search-output-limit"
+        : "search-no-results",
     ...(ending && { responseStatus: ending }),
   };
 }

@@ -2,6 +2,7 @@ import * as z from "zod";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { MediaInputError } from "../interactions.ts";
 import { type JsonSchema, mostBatchItems, type ToolDefinition } from "./definition.ts";
+import { asAsked } from "./written-arguments.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -11,9 +12,10 @@ const plurals: readonly (readonly [one: string, several: string])[] = [
   ["reference_path", "reference_paths"],
 ];
 
-/** The arguments in the one form that the tools read. */
-export function canonicalToolArguments(raw: Fields): Fields {
-  const args = Object.fromEntries(Object.entries(raw).filter(([, value]) => value !== null));
+/** The arguments in the one form that the tools read; as a tool's schema has it, where that is given. */
+export function canonicalToolArguments(raw: Fields, schema: JsonSchema = {}): Fields {
+  const given = Object.fromEntries(Object.entries(raw).filter(([, value]) => value !== null));
+  const args = asAsked(given, { ...schema, type: "object" }) as Fields;
   for (const [one, several] of plurals) {
     const { [one]: single, [several]: others } = args;
     if (typeof single !== "string") continue;
@@ -23,6 +25,10 @@ export function canonicalToolArguments(raw: Fields): Fields {
   }
   return args;
 }
+
+/** What a tool doesn't know, by name. */
+export const unknownArguments = ({ inputSchema }: ToolDefinition, args: Fields): string[] =>
+  Object.keys(args).filter((name) => !Object.hasOwn(inputSchema.properties ?? {}, name));
 
 const checks = new WeakMap<JsonSchema, z.ZodType>();
 

@@ -23,6 +23,11 @@ const coordinates = {
   longitude: number("With latitude: where to search.", { minimum: -180, maximum: 180 }),
 };
 
+const position = number(
+  "Where to go on in a long text, as the end of its last part has told you.",
+  { minimum: 0 },
+);
+
 const startAddress = text("A public page to start from.");
 const startAddresses = texts("Up to six public pages to start from.");
 
@@ -49,9 +54,10 @@ export const readUrl: ToolDefinition = {
     urls: texts("Several pages to read."),
     focus: text("What you want to know of them."),
     mode: choice(
-      "source: the page's own text. context: what matters for `focus`. auto: whichever can be had.",
+      "source: the page's own text, a long one part by part. context: what matters for `focus`. auto: whichever can be had.",
       ["auto", "source", "context"],
     ),
+    position,
     batch,
   }),
   outputSchema: answersWith("items"),
@@ -206,6 +212,7 @@ export const understandingTools: readonly ToolDefinition[] = [
       ...inputs,
       pages: text('Which pages, such as "1-5,8".'),
       range: text('Which cells of a spreadsheet, such as "Sheet1!A1:D20".'),
+      position,
       batch,
     }),
     outputSchema: answersWith("items"),

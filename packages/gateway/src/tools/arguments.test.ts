@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { canonicalToolArguments } from "./arguments.ts";
+import { choice, flag, list, number, object, text, texts } from "./definition.ts";
+
+const schema = object({
+  file_id: text("A file."),
+  count: number("How many."),
+  is_open: flag("Whether it is open."),
+  shape: choice("Its form.", ["wide", "high"]),
+  urls: texts("Pages."),
+  rows: list("Rows.", object({ label: text("Its name."), value: number("Its size.") })),
+});
+
+test.each([
+  [{ fileId: 12 }, { file_id: "12" }],
+  [
+    { fileId: "a", file_id: "b" },
+    { fileId: "a", file_id: "b" },
+  ],
+  [
+    { count: " 4 ", is_open: "true", shape: "High" },
+    { count: 4, is_open: true, shape: "high" },
+  ],
+  [
+    { count: "four", shape: "round" },
+    { count: "four", shape: "round" },
+  ],
+  [{ urls: "https://a.example/?a=1,2" }, { urls: ["https://a.example/?a=1,2"] }],
+  [
+    { urls: "https://a.example/, https://b.example/" },
+    { urls: ["https://a.example/", "https://b.example/"] },
+  ],
+  [{ urls: '["a", "b"]' }, { urls: ["a", "b"] }],
+  [{ rows: '[{"label": 2027, "value": "3"}]' }, { rows: [{ label: "2027", value: 3 }] }],
+  [{ other: null, more: "1" }, { more: "1" }],
+])("%j is read as %j", (given, expected) => {
+  expect(canonicalToolArguments(given, schema)).toEqual(expected);
+});
