@@ -209,7 +209,12 @@ function pagesConfig(folder, outDir) {
     root: from("pages", folder),
     base: "./",
     logLevel: "warn",
-    plugins: [react(), paintAfterScript, folder !== "sign-in" && [sandboxPages(), portraits]],
+    plugins: [
+      react(),
+      scriptText(),
+      paintAfterScript,
+      folder !== "sign-in" && [sandboxPages(), portraits],
+    ],
     build: {
       target: "chrome130",
       outDir: from("dist", outDir),

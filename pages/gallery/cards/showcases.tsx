@@ -1,4 +1,5 @@
 import { chartPage } from "@zundra/gateway/generation/chart-page";
+import { chartSpecFrom } from "@zundra/gateway/generation/chart-spec";
 import { useState } from "react";
 import { ImageMosaic } from "../../workspace/chat/activity/images/image-mosaic.tsx";
 import type { ImageDimensions } from "../../workspace/chat/activity/images/image-mosaic.tsx";
@@ -13,17 +14,15 @@ const datasets = [
   { label: "Inside", data: [19, 19, 20, 21, 22, 24, 25, 25, 22, 21, 20, 19] },
 ];
 const labels = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
-const spec = {
+const spec = chartSpecFrom({
   title: "Temperatures this year",
   subtitle: "Monthly means, in °C",
-  summary: "",
-  viewType: "line",
   chartTypes: ["line", "bar"],
   kpis: [{ label: "Warmest day", value: "34.1 °C", delta: "+1.2" }],
-  panels: [{ chartType: "line", labels, datasets, unit: "°C" }],
+  labels,
   datasets,
-  chartType: "line",
-};
+  unit: "°C",
+})!;
 
 const found: Record<string, MediaResult> = {
   chart: { kind: "chartjs", spec, html: chartPage(spec) },

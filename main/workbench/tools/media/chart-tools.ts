@@ -1,4 +1,8 @@
-import type { ChartInput, ChartPanel } from "@zundra/gateway/generation/chart-spec";
+import {
+  type ChartInput,
+  type GivenPanel,
+  hasFunctions,
+} from "@zundra/gateway/generation/chart-spec";
 import { standaloneChart } from "@zundra/gateway/generation/standalone-chart";
 import { InteractionsError } from "@zundra/gateway/interactions";
 import type { GoogleClient } from "@zundra/gateway/research/google-client";
@@ -48,7 +52,10 @@ export const renderChart: ToolHandler = async (call) => {
     htmlPath,
     billing,
   );
-  return call.answer(words, {
+  const note = hasFunctions(input)
+    ? " Functions in its options were left out: only values can be given."
+    : "";
+  return call.answer(words + note, {
     source: usedGoogleApi ? "gemini" : "local",
     billing,
     kind: "chartjs",
@@ -85,7 +92,7 @@ const present = <Value extends object>(fields: Value) =>
 const panelFields = (given: Fields) => ({
   title: textField(given.title),
   subtitle: textField(given.subtitle),
-  chartType: textField(given.chart_type) ?? textField(given.chartType),
+  chartType: textField(given.chart_type),
   labels: listField(given.labels),
   datasets: listField(given.datasets)?.filter(isRecord),
   unit: textField(given.unit),
@@ -96,7 +103,7 @@ const panelFields = (given: Fields) => ({
 function readInput(args: Fields): ChartInput {
   const panels = listField(args.panels)
     ?.filter(isRecord)
-    .map((panel): ChartPanel => {
+    .map((panel): GivenPanel => {
       const span = panel.span === 1 || panel.span === 2 ? panel.span : undefined;
       return present({ ...panelFields(panel), span });
     });

@@ -1,4 +1,5 @@
 import type { ChartSpec } from "./chart-spec.ts";
+import drawing from "./in-page/draw-charts.ts?script";
 
 /** JSON that can stand in a script: nothing in it can end the element. */
 const scriptJson = (value: unknown) => JSON.stringify(value).replaceAll("<", "\\u003c");
@@ -14,7 +15,7 @@ const style = `
 :root { --line: rgb(0 0 0 / 10%); --quiet: #5f6368; color-scheme: light; }
 :root.dark, :root[data-theme="dark"] { --line: rgb(255 255 255 / 12%); --quiet: #a8adb4; color-scheme: dark; }
 body { margin: 0; padding: 4px; font: 13px/1.5 system-ui, sans-serif; }
-h1 { margin: 0; font-size: 15px; } [data-inline="true"] h1 { display: none; } h2 { margin: 0 0 8px; font-size: 13px; }
+h1 { margin: 0; font-size: 15px; } [data-inline="true"] h1 { display: none; } h2 { margin: 0; font-size: 13px; }
 p { margin: 2px 0 0; color: var(--quiet); }
 header { display: flex; gap: 12px; justify-content: space-between; align-items: start; margin-bottom: 12px; }
 select { font: inherit; }
@@ -23,49 +24,7 @@ dl div { min-width: 90px; } dt { color: var(--quiet); } dd { margin: 0; font-siz
 dd small { margin-inline-start: 6px; color: var(--quiet); font-size: 12px; font-weight: 400; }
 main { display: grid; grid-template-columns: repeat(auto-fit, minmax(min(100%, 340px), 1fr)); gap: 20px; }
 main section { min-width: 0; } .wide { grid-column: 1 / -1; }
-figure { position: relative; height: 300px; margin: 0; }`;
-
-const script = `
-const spec = JSON.parse(document.getElementById("zundra-chart-spec").textContent);
-const colors = ["#4c78dd", "#e0803a", "#3fa079", "#c4578f", "#8a6fd1", "#b89a2e", "#4aa3b8", "#d05b52"];
-const charts = [];
-const round = ["pie", "doughnut", "polarArea"];
-function draw(panel, canvas, form) {
-  const given = panel.chartConfig ? structuredClone(panel.chartConfig) : {};
-  const data = given.data ?? { labels: panel.labels ?? [], datasets: structuredClone(panel.datasets ?? []) };
-  const css = getComputedStyle(document.documentElement);
-  const quiet = css.getPropertyValue("--quiet"), line = css.getPropertyValue("--line");
-  data.datasets.forEach((set, index) => {
-    const color = colors[index % colors.length];
-    if (round.includes(form)) set.backgroundColor ??= colors;
-    else {
-      set.borderColor ??= color;
-      set.backgroundColor ??= form === "bar" || form === "bubble" || form === "scatter" ? color : color + "40";
-    }
-    if (form === "area") set.fill ??= true;
-  });
-  const axis = { ticks: { color: quiet }, grid: { color: line } };
-  const unit = panel.unit;
-  const options = {
-    responsive: true, maintainAspectRatio: false, animation: { duration: 150 },
-    plugins: {
-      legend: { display: data.datasets.length > 1 || round.includes(form), labels: { color: quiet } },
-      tooltip: unit ? { callbacks: { label: (item) => [item.dataset.label, item.formattedValue + " " + unit].filter(Boolean).join(": ") } } : {},
-    },
-    ...(round.includes(form) || form === "radar" ? {} : { scales: { x: axis, y: { ...axis, title: { display: !!unit, text: unit, color: quiet } } } }),
-    ...given.options, ...panel.options,
-  };
-  charts.push(new Chart(canvas, { type: form === "area" ? "line" : form, data, options }));
-}
-function drawAll(view) {
-  for (const chart of charts.splice(0)) chart.destroy();
-  spec.panels.forEach((panel, index) => {
-    draw(panel, document.getElementById("chart-" + index), index === 0 ? view : panel.chartType);
-  });
-}
-const views = document.querySelector("select");
-views?.addEventListener("change", () => drawAll(views.value));
-drawAll(spec.viewType);`;
+figure { position: relative; height: 300px; margin: 8px 0 0; }`;
 
 /** A page that shows a chart, or a whole board of them, where Chart.js is there. */
 export function chartPage(spec: ChartSpec): string {
@@ -81,7 +40,8 @@ export function chartPage(spec: ChartSpec): string {
   );
   const charts = panels.map((panel, index) => {
     const isWide = panels.length === 1 || panel.span === 2;
-    const heading = panel.title ? `<h2>${escaped(panel.title)}</h2>` : "";
+    const line = panel.subtitle && `<p>${escaped(panel.subtitle)}</p>`;
+    const heading = (panel.title && `<h2>${escaped(panel.title)}</h2>`) + line;
     const label = escaped(panel.title || title || "Chart");
     return `<section${isWide ? ' class="wide"' : ""}>${heading}<figure><canvas id="chart-${index}" role="img" aria-label="${label}"></canvas></figure></section>`;
   });
@@ -98,7 +58,7 @@ export function chartPage(spec: ChartSpec): string {
 ${figures.length > 0 ? `<dl>${figures.join("")}</dl>` : ""}
 <main>${charts.join("\n")}</main>
 ${summary && `<p>${escaped(summary)}</p>`}
-<script>${script}</script>
+<script>${drawing.replace(/<(?=\/script|!--)/gi, "\\x3c")}</script>
 </body>
 </html>
 `;

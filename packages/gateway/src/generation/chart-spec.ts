@@ -1,11 +1,15 @@
 import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
+import { MediaInputError } from "../media-input-error.ts";
+import { entryOf, withoutFunctions } from "./chart-data.ts";
+import { chartFormOf } from "./chart-forms.ts";
+import { mergedOptions } from "./merged-options.ts";
 
 type Fields = Record<string, unknown>;
 
-export interface ChartPanel extends Fields {
+/** A chart as an agent gives it. */
+export interface GivenPanel extends Fields {
   title?: string;
   subtitle?: string;
-  /** As Chart.js names it; "area" is a filled line. */
   chartType?: string;
   labels?: readonly unknown[];
   datasets?: readonly Fields[];
@@ -15,6 +19,20 @@ export interface ChartPanel extends Fields {
   options?: Fields;
   /** A whole configuration, in place of the data above. */
   chartConfig?: Fields;
+}
+
+/** A chart that can be drawn. */
+export interface ChartPanel {
+  title: string;
+  subtitle: string;
+  /** One of `chartForms`. */
+  chartType: string;
+  labels: readonly unknown[];
+  datasets: Fields[];
+  unit: string;
+  span: 1 | 2;
+  /** As Chart.js takes them. */
+  options: Fields;
 }
 
 /** What a chart or a page of charts is drawn from. */
@@ -32,81 +50,126 @@ export interface ChartSpec {
   chartType: string;
 }
 
-export interface ChartInput extends ChartPanel {
+export interface ChartInput extends GivenPanel {
   task?: string;
   /** A whole page of the caller's own. */
   html?: string;
   chartTypes?: readonly string[];
   kpis?: readonly unknown[];
-  panels?: readonly ChartPanel[];
+  panels?: readonly GivenPanel[];
   summary?: string;
 }
 
-export const chartForms = [
-  "bar",
-  "line",
-  "area",
-  "pie",
-  "doughnut",
-  "scatter",
-  "bubble",
-  "radar",
-  "polarArea",
-];
-
-/** A chart that can be drawn, or nothing where there is no data. */
+/** A chart that can be drawn, or nothing where there is no data. Fails with a sentence for what can't be drawn. */
 export function chartSpecFrom(input: ChartInput): ChartSpec | undefined {
-  const { title = "", subtitle = "", summary = "", kpis = [], panels = [], unit } = input;
-  const own = hasData(input) ? [withoutTexts(input)] : [];
-  const drawn = [...own, ...panels].filter(hasData).map((panel) => ({ unit, ...panel }));
+  const { title = "", subtitle = "", summary = "", kpis = [], panels = [], unit = "" } = input;
+  const types = (input.chartTypes ?? []).map((type) => chartFormOf(type).form);
+  const [chartType = types[0]] = [input.chartType];
+  // Title and the like stand above all panels.
+  const own = { ...input, title: "", subtitle: "", ...(chartType && { chartType }) };
+  const drawn = [own, ...panels].filter(hasData).map((panel) => panelOf({ unit, ...panel }));
   if (drawn.length === 0 && kpis.length === 0) return undefined;
-  const [first = {}] = drawn;
-  const chartType = formOf(first);
-  const types = (input.chartTypes ?? []).filter((type) => chartForms.includes(type));
+  const [first] = drawn;
+  const shown = first?.chartType ?? "bar";
   return {
     title,
     subtitle,
     summary,
-    viewType: chartType,
-    chartTypes: [...new Set([chartType, ...types])],
+    viewType: shown,
+    chartTypes: [...new Set([shown, ...types])],
     kpis: recordsIn(kpis).map(({ label, value, delta }) => ({
       label: textOf(label),
-      value: figureOf(value),
-      delta: figureOf(delta),
+      value: wordsOf(value),
+      delta: wordsOf(delta),
     })),
-    panels: drawn.map((panel) => ({ ...panel, chartType: formOf(panel) })),
-    datasets: datasetsOf(first),
-    chartType,
+    panels: drawn,
+    datasets: first?.datasets ?? [],
+    chartType: shown,
   };
 }
 
-const figureOf = (value: unknown) => (typeof value === "number" ? String(value) : textOf(value));
+const wordsOf = (value: unknown) => (typeof value === "number" ? String(value) : textOf(value));
 
-/** Title and the like stand above all panels. */
-function withoutTexts({
-  labels,
-  datasets,
-  options,
-  chartConfig,
-  chartType,
-}: ChartInput): ChartPanel {
+const configOf = ({ chartConfig = {} }: GivenPanel) => ({
+  data: isRecord(chartConfig.data) ? chartConfig.data : {},
+  options: isRecord(chartConfig.options) ? chartConfig.options : {},
+  type: trimmedText(chartConfig.type),
+});
+
+const datasetsIn = (panel: GivenPanel) =>
+  recordsIn(configOf(panel).data.datasets ?? panel.datasets).filter(({ data }) =>
+    Array.isArray(data),
+  );
+
+/** Whether an agent has written options that only a program could have. */
+export const hasFunctions = ({ panels = [], ...own }: ChartInput): boolean =>
+  [own, ...panels]
+    .flatMap((panel) => [panel.options ?? {}, configOf(panel).options])
+    .some((options) => JSON.stringify(withoutFunctions(options)) !== JSON.stringify(options));
+
+export const hasData = (panel: GivenPanel): boolean => datasetsIn(panel).length > 0;
+
+function panelOf(given: GivenPanel): ChartPanel {
+  const { title = "", subtitle = "", unit = "", span = 1, options = {} } = given;
+  const config = configOf(given);
+  const { form, isStacked, isHorizontal } = chartFormOf(config.type || given.chartType || "bar");
+  const stacked = { stacked: true };
+  const wanted = [config.options, options].map(withoutFunctions).reduce(mergedOptions, {
+    ...(isHorizontal && { indexAxis: "y" }),
+    ...(isStacked && { scales: { x: stacked, y: stacked } }),
+  });
+  const isTimed = checkAxes(wanted);
+  const hasFigures = !isTimed && (form === "scatter" || form === "bubble");
+  const datasets = datasetsIn(given).map((set) => datasetOf(set, hasFigures));
+  const longest = Math.max(...datasets.map(({ data }) => (data as unknown[]).length));
+  const labels = (config.data.labels ?? given.labels ?? []) as readonly unknown[];
+  if (
+    isTimed &&
+    labels.length > 0 &&
+    labels.every((label) => Number.isNaN(Date.parse(String(label))))
+  ) {
+    throw new MediaInputError("The labels of a time axis must be dates, as in 2027-03-01.");
+  }
   return {
-    ...(labels && { labels }),
-    ...(datasets && { datasets }),
-    ...(options && { options }),
-    ...(chartConfig && { chartConfig }),
-    ...(chartType && { chartType }),
+    title,
+    subtitle,
+    unit,
+    span,
+    chartType: form,
+    labels: labelsFor(Array.isArray(labels) ? labels : [], longest),
+    datasets,
+    options: wanted,
   };
 }
 
-export const hasData = (panel: ChartPanel): boolean => datasetsOf(panel).length > 0;
-
-function datasetsOf({ datasets, chartConfig }: ChartPanel): Fields[] {
-  const data = isRecord(chartConfig?.data) ? chartConfig.data : {};
-  return recordsIn(data.datasets ?? datasets).filter((set) => Array.isArray(set.data));
+/** A set can have a form of its own, as a line among bars. */
+function datasetOf(set: Fields, hasFigures: boolean): Fields {
+  const { type, data, ...others } = set;
+  const form = trimmedText(type) && chartFormOf(trimmedText(type)).form;
+  return {
+    ...others,
+    ...(form && { type: form === "area" ? "line" : form }),
+    ...(form === "area" && { fill: true }),
+    data: (data as unknown[]).map((entry) => entryOf(entry, hasFigures)),
+  };
 }
 
-function formOf({ chartType, chartConfig }: ChartPanel): string {
-  const named = trimmedText(chartConfig?.type) || trimmedText(chartType);
-  return chartForms.find((form) => form.toLowerCase() === named.toLowerCase()) ?? "bar";
+/** All of them can come as one text. */
+function labelsFor(labels: readonly unknown[], count: number): readonly unknown[] {
+  const [first] = labels;
+  const parts = labels.length === 1 && typeof first === "string" ? first.split(/\s*,\s*/) : [];
+  return parts.length === count ? parts : labels;
+}
+
+const axisTypes = ["linear", "logarithmic", "category", "time", "timeseries", "radialLinear"];
+
+/** Whether one of the axes tells time. */
+function checkAxes({ scales }: Fields): boolean {
+  const types = Object.values(isRecord(scales) ? scales : {}).map((axis) =>
+    isRecord(axis) ? axis.type : undefined,
+  );
+  if (types.some((type) => type !== undefined && !axisTypes.includes(type as string))) {
+    throw new MediaInputError(`The types of axes are ${axisTypes.join(", ")}.`);
+  }
+  return types.some((type) => type === "time" || type === "timeseries");
 }

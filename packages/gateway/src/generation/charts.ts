@@ -1,7 +1,8 @@
 import { askModel, jsonIn, type Trouble, troubleOf } from "../research/ask.ts";
 import type { GoogleClient } from "../research/google-client.ts";
 import { chartPage } from "./chart-page.ts";
-import { chartForms, type ChartInput, type ChartSpec, chartSpecFrom } from "./chart-spec.ts";
+import { chartForms } from "./chart-forms.ts";
+import { type ChartInput, type ChartSpec, chartSpecFrom } from "./chart-spec.ts";
 
 export interface ChartAnswer extends Trouble {
   html?: string;

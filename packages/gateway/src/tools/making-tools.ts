@@ -31,14 +31,16 @@ export const GEMINI_IMAGE_ASPECT_RATIOS: readonly string[] = [
 const chartData = {
   title: text("The chart's title."),
   subtitle: text("A line below the title."),
-  chart_type: text("bar, line, area, pie, doughnut, scatter, bubble, radar or polarArea."),
+  chart_type: text(
+    "bar, line, area, pie, doughnut, scatter, bubble, radar or polarArea; also stacked bar and horizontal bar.",
+  ),
   labels: texts("What stands along the axis."),
   datasets: list(
     "The data: `label` and `data`, and whatever else Chart.js knows of a dataset.",
     object({ label: text("Its name."), data: { type: "array" } }),
   ),
   unit: text("The unit of the values."),
-  options: { type: "object", description: "Chart.js options." },
+  options: { type: "object", description: "Chart.js options, without functions." },
   chart_config: { type: "object", description: "A whole Chart.js configuration." },
 };
 
