@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { readBody } from "@zundra/system/request-body";
@@ -16,6 +17,8 @@ export interface LoopbackService {
   url: string;
   /** In the order in which they came. */
   requests: RecordedRequest[];
+  /** Nobody can reach it until the function that comes back is called. */
+  unplug: () => Promise<() => Promise<void>>;
   /** Ends all connections too. Can be called twice. */
   close: () => Promise<void>;
 }
@@ -37,7 +40,11 @@ export async function startLoopbackService(answer: Answer): Promise<LoopbackServ
     });
   });
   const port = await listenOnLoopback(server);
-  return { url: `http://127.0.0.1:${port}`, requests, close: () => closeServer(server) };
+  const unplug = async () => {
+    await closeServer(server);
+    return async () => void (await once(server.listen(port, "127.0.0.1"), "listening"));
+  };
+  return { url: `http://127.0.0.1:${port}`, requests, unplug, close: () => closeServer(server) };
 }
 
 async function recorded(request: IncomingMessage): Promise<RecordedRequest> {

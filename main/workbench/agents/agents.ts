@@ -268,6 +268,7 @@ export class Agents implements AgentRoom {
         chat?.effort === "auto" && codexLineOf(chat, Boolean(this.#engine)) === "zundra",
       artifactDirectory: join(options.root, "artifacts"),
       onWebSearch: this.#parts.onWebSearch ?? this.#around.tools.hearCoreSearch,
+      onNetwork: (isThere) => this.#codex.zundra.runtime.hearNetwork(threadId ?? "", isThere),
     };
   }
 

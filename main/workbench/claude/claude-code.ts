@@ -49,7 +49,10 @@ export class ClaudeCode implements ClaudeAgent {
     const capabilities = (owner?: string): GatewayCapabilities => ({
       ...paying.getCapabilities(),
       artifactDirectory: join(root, "artifacts"),
-      ...(owner !== undefined && { onWebSearch: (entry) => onWebSearch(owner, entry) }),
+      ...(owner !== undefined && {
+        onWebSearch: (entry) => onWebSearch(owner, entry),
+        onNetwork: (isThere) => this.#onGemini.hearNetwork(owner, isThere),
+      }),
     });
     const gateway = (this.#gateway = new ClaudeGateway({
       gate,

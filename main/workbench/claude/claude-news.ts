@@ -29,7 +29,8 @@ export type ClaudeNews =
   /** Tool servers that have failed, or not yet answered. */
   | { type: "silent-servers"; names: string[] }
   | { type: "state"; isIdle: boolean }
-  | { type: "retry" }
+  /** `isOffline`: nobody answered at all. */
+  | { type: "retry"; isOffline: boolean }
   | { type: "compacted"; id: string }
   /** An answer begins; it has cost this much to ask for it. */
   | ({ type: "message"; messageId: string; usage: Fields } & ByHelper)
@@ -144,7 +145,7 @@ function readSystem(message: Fields): ClaudeNews | undefined {
     case "session_state_changed":
       return { type: "state", isIdle: message.state === "idle" };
     case "api_retry":
-      return { type: "retry" };
+      return { type: "retry", isOffline: message.error_status === null };
     case "compact_boundary":
       return { type: "compacted", id: textOf(message.uuid) ?? crypto.randomUUID() };
     case "task_started":

@@ -31,6 +31,9 @@ import {
 import { askSideQuestion, draftQuestion } from "./side-question.ts";
 import { compactMessage } from "./user-message.ts";
 
+/** The tool asks its maker ten times by itself, which is over after three minutes without a network. */
+const patience = { CLAUDE_CODE_MAX_RETRIES: "16" };
+
 const updated = "Claude Code was updated — continuing with your chat history.";
 
 export interface ClaudeRuntimeOptions {
@@ -48,6 +51,7 @@ export interface ClaudeRuntimeOptions {
 
 /** From the moment in which it is sent until everybody has heard of its end. */
 interface ActiveTurn {
+  input: RuntimeTurnInput;
   start: AbortController;
   turn?: ClaudeTurn;
   /** Settles when nothing of it is left. */
@@ -82,7 +86,7 @@ export class ClaudeRuntime implements AgentRuntime {
     const { chatId } = input;
     if (this.#active.has(chatId))
       throw new Error("This chat already has a running Claude Code turn.");
-    const active: ActiveTurn = { start: new AbortController(), over: Promise.resolve() };
+    const active: ActiveTurn = { input, start: new AbortController(), over: Promise.resolve() };
     this.#active.set(chatId, active);
     const begun = this.#begin(input, active);
     active.over = begun.catch(() => {});
@@ -131,6 +135,15 @@ export class ClaudeRuntime implements AgentRuntime {
     return askSideQuestion(launcher, draftQuestion(input), { signal });
   }
 
+  /** An answer for the turn waits for the network, or does no more. */
+  hearNetwork(searchOwner: string, isThere: boolean): void {
+    const active = [...this.#active.values()].find(
+      ({ input }) => input.searchOwner === searchOwner,
+    );
+    const recovery = isThere ? "retrying" : "offline";
+    if (active) this.#tell(active.input, { type: "recovery", recovery });
+  }
+
   onEvent(listener: (event: RuntimeEvent) => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
@@ -176,7 +189,7 @@ export class ClaudeRuntime implements AgentRuntime {
     let turn: ClaudeTurn | undefined;
     try {
       const args = turnArguments(input, session, claude.folders, files, instructions);
-      const variables = launcher.isNative ? {} : geminiVariables(input);
+      const variables = launcher.isNative ? patience : geminiVariables(input);
       const start = await launcher.start(claude, args, input.cwd, variables);
       checkFullAccess(input, start.env);
       signal.throwIfAborted();

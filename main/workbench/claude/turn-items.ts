@@ -58,7 +58,7 @@ export class ClaudeTurnItems {
       default:
         // The answer begins anew, under another name.
         this.#open = this.#open.filter(({ helper }) => helper !== undefined);
-        return [{ type: "recovery", recovery: "retrying" }];
+        return [{ type: "recovery", recovery: news.isOffline ? "offline" : "retrying" }];
     }
   }
 

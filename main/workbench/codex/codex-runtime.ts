@@ -233,6 +233,11 @@ export class CodexRuntime implements AgentRuntime {
     this.#threads.forget(chatId);
   }
 
+  /** An answer in the thread waits for the network, or does no more. */
+  hearNetwork(threadId: string, isThere: boolean): void {
+    this.#hearNews(threadId, { type: "error", message: "", willRetry: true, isOffline: !isThere });
+  }
+
   onEvent(listener: (event: RuntimeEvent) => void): () => void {
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);

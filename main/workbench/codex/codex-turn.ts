@@ -183,7 +183,8 @@ export class CodexTurn {
       else this.#outcome = outcome;
     }
     if (news.type === "error") {
-      if (news.willRetry) this.#tell({ type: "recovery", recovery: "retrying" });
+      const recovery = news.isOffline ? "offline" : "retrying";
+      if (news.willRetry) this.#tell({ type: "recovery", recovery });
       else this.#lastError = news.message;
     }
     if (news.type === "item" && !news.isNew) this.#expectHelpers(news.item);

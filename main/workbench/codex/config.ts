@@ -50,8 +50,8 @@ export function codexConfig(configuration: CodexConfiguration): string {
       // Users' plugins come as skills and tool servers, for every agent. With its own, the tool would call its
       // maker and GitHub at each start, and run hooks.
       plugins: false,
-      // A turn would wait for ever for a gateway that is gone.
-      unbounded_connection_retries: false,
+      // Without a network the tool waits until it is back. The gateway does so itself: its own absence is final.
+      unbounded_connection_retries: !gateway,
     },
     tools: { update_plan: { enabled: true } },
     // Commands could otherwise use the gateway, and the user would pay. The other one is for the tool alone.

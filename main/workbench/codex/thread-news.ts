@@ -19,7 +19,7 @@ export type ThreadNews =
   | { type: "delta"; itemId: string; kind: DeltaKind; delta: string; index: number }
   | { type: "plan"; turnId: string; plan: PlanStep[]; explanation: string }
   | { type: "usage"; turnId: string; usage: Fields }
-  | { type: "error"; message: string; willRetry: boolean };
+  | { type: "error"; message: string; willRetry: boolean; isOffline: boolean };
 
 export type TurnEndStatus = "completed" | "failed" | "interrupted";
 export type DeltaKind = "text" | "reasoning" | "output";
@@ -83,6 +83,7 @@ const readers: Readonly<Record<string, (params: Fields) => ThreadNews | undefine
     type: "error",
     message: messageOf(error) ?? "",
     willRetry: willRetry === true,
+    isOffline: isRecord(error) && /waiting for network/.test(textOf(error.message)),
   }),
 };
 

@@ -310,8 +310,8 @@ export type TurnHappening =
       delta: string;
       index?: number;
     } & InHelper)
-  /** The agent begins its answer anew: items that are not finished count no more. */
-  | { type: "recovery"; recovery: "retrying" }
+  /** The agent begins its answer anew: items that are not finished count no more. "offline": once there is a network. */
+  | { type: "recovery"; recovery: "retrying" | "offline" }
   | { type: "request"; request: RuntimeRequest }
   | { type: "request-cancelled"; requestId: string }
   | { type: "commands"; commands: { name: string; description?: string; inputHint?: string }[] }

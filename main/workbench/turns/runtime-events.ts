@@ -67,7 +67,7 @@ export class RuntimeEvents {
         this.#tell(live, applyDelta(turn, event));
         break;
       case "recovery":
-        turn.retry = "Retrying";
+        turn.retry = event.recovery === "offline" ? "Offline" : "Retrying";
         if (dropUnfinished(turn)) reports.happened(chat, turn);
         else this.#tell(live, { fields: true });
         break;

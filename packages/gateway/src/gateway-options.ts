@@ -12,6 +12,8 @@ export interface GatewayCapabilities {
   nativeSubscriptionReplay?: boolean;
   /** Hears of each search when it begins and when it is over. */
   onWebSearch?: ((entry: WebSearchEntry) => void) | undefined;
+  /** Hears that an answer waits for the network, and that it does no more. Without it nothing waits for long. */
+  onNetwork?: ((isThere: boolean) => void) | undefined;
   [more: string]: unknown;
 }
 

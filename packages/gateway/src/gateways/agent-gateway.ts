@@ -3,7 +3,7 @@ import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } fro
 import { defaultModelId } from "@zundra/protocol/models";
 import type { GatewayCapabilities, GatewayOptions } from "../gateway-options.ts";
 import type { AnswerUsage } from "../gemini/answer.ts";
-import { GeminiClient } from "../gemini/client.ts";
+import { type GeminiAccess, GeminiClient } from "../gemini/client.ts";
 import { searchWeb } from "../gemini/web-search.ts";
 import { createLocalServer } from "../local-server.ts";
 import { resolveZundraAutoRoute } from "../model-routing.ts";
@@ -50,12 +50,12 @@ export interface AgentForm {
 export function createAgentGateway(form: AgentForm, options: GatewayOptions): Server {
   const { apiKey, refreshKey, geminiBaseUrl, fetchImpl, localToken } = options;
   const baseUrl = () => geminiBaseUrl?.() ?? undefined;
-  const client = new GeminiClient({ apiKey, refreshKey, baseUrl, fetchImpl, patienceMs });
+  const access = { apiKey, refreshKey, baseUrl, fetchImpl, patienceMs };
   const translator = new Translator();
   const server = createLocalServer({
     token: localToken,
     answer: (request, response) =>
-      new GatewayCall({ form, options, client, translator, request, response }).answer(),
+      new GatewayCall({ form, options, access, translator, request, response }).answer(),
   });
   return server.on("close", () => translator.close());
 }
@@ -63,7 +63,7 @@ export function createAgentGateway(form: AgentForm, options: GatewayOptions): Se
 interface CallContext {
   form: AgentForm;
   options: GatewayOptions;
-  client: GeminiClient;
+  access: GeminiAccess;
   translator: Translator;
   request: IncomingMessage;
   response: ServerResponse;
@@ -74,13 +74,15 @@ class GatewayCall {
   readonly #context: CallContext;
   readonly #facts: RequestFacts;
   readonly #capabilities: GatewayCapabilities;
+  readonly #client: GeminiClient;
   readonly #left = new AbortController();
 
   constructor(context: CallContext) {
-    const { form, options, request, response } = context;
+    const { form, options, access, request, response } = context;
     this.#context = context;
     this.#facts = form.factsOf(request.headers);
     this.#capabilities = options.getCapabilities(this.#facts.owner);
+    this.#client = new GeminiClient({ ...access, onNetwork: this.#capabilities.onNetwork });
     response.once("close", () => this.#left.abort());
   }
 
@@ -99,7 +101,7 @@ class GatewayCall {
       }
     } catch (error) {
       if (this.#left.signal.aborted) response.destroy();
-      else form.fail(response, gatewayFailure(error));
+      else form.fail(response, gatewayFailure(error, this.#capabilities.onNetwork !== undefined));
     }
   }
 
@@ -121,10 +123,10 @@ class GatewayCall {
   }
 
   async #countTokens(translation: PackedTranslation): Promise<void> {
-    const { form, client, response } = this.#context;
+    const { form, response } = this.#context;
     const { model } = translation;
     const start = Buffer.from(`{"generateContentRequest":{"model":"models/${model}",`);
-    const answer = await client.ask(`models/${model}:countTokens`, {
+    const answer = await this.#client.ask(`models/${model}:countTokens`, {
       body: Buffer.concat([start, translation.json.subarray(1), Buffer.from("}")]),
       signal: this.#left.signal,
     });
@@ -152,7 +154,7 @@ class GatewayCall {
   }
 
   async *#parts(translation: PackedTranslation): AsyncGenerator<AnswerPart[], void> {
-    const { client } = this.#context;
+    const client = this.#client;
     const { signal } = this.#left;
     const { model } = translation;
     const onUsage = (tokens: AnswerUsage) => this.#report(model, tokens);

@@ -12,7 +12,8 @@ export interface GatewayFailure {
   isTooLong?: boolean;
 }
 
-export function gatewayFailure(error: unknown): GatewayFailure {
+/** `hasWaited`: for the network, as long as it makes sense. */
+export function gatewayFailure(error: unknown, hasWaited = false): GatewayFailure {
   const isFinal = [RefusedAnswerError, SyntaxError, BodyTooLargeError].some(
     (kind) => error instanceof kind,
   );
@@ -25,7 +26,7 @@ export function gatewayFailure(error: unknown): GatewayFailure {
   const { status, code, message } = error;
   // Pages know it by its words.
   if (code === unreachable)
-    return { message: `No network connection: ${message}`, isPassing: true };
+    return { message: `No network connection: ${message}`, isPassing: !hasWaited };
   const [, tokens, limit] = tooManyTokens.exec(message) ?? [];
   if (limit) {
     // Claude Code knows it by these words.

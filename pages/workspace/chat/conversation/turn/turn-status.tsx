@@ -8,6 +8,7 @@ import { useChatFacts } from "../chat-facts.ts";
 export function retryText(retry: string, t: Translate): string {
   const [, attempt, max] = /(\d+)\s*\/\s*(\d+)/.exec(retry) ?? [];
   if (attempt && max) return t("turn.reconnecting", { attempt, max });
+  if (retry === "Offline") return t("local.turn.waitingForNetwork");
   return t(retry === "Recovering" ? "turn.recovering" : "turn.retrying");
 }
 
