@@ -164,10 +164,30 @@ test("the settings of a foreign folder do nothing, and plans and reviews change 
   expect(readdirSync(root).filter((name) => name.startsWith("trace"))).toEqual([]);
 });
 
-test("in a part of a repository Codex knows what belongs to the whole, and tells which tool server is missing", async (context) => {
+/** Takes a second to start, and has one tool. */
+const slowServer = `
+  const offer = { name: "remember", inputSchema: { type: "object" } };
+  const answers = {
+    initialize: ({ protocolVersion }) => ({
+      protocolVersion, capabilities: { tools: {} }, serverInfo: { name: "notes", version: "1" },
+    }),
+    "tools/list": () => ({ tools: [offer] }),
+  };
+  const answer = (line) => {
+    const { id, method, params } = JSON.parse(line);
+    const result = answers[method]?.(params) ?? {};
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  };
+  const listen = () => require("readline").createInterface(process.stdin).on("line", answer);
+  setTimeout(listen, 1000);
+`;
+
+test("in a part of a repository Codex knows what belongs to the whole, has a slow tool server at once, and tells which one is missing", async (context) => {
   const codex = await codexWorkbench(context);
   const { folder, gemini, workbench } = codex;
   workbench.extensions.addMcp({ name: "broken", command: "false" });
+  const args = ["-e", slowServer];
+  workbench.extensions.addMcp({ name: "notes", command: process.execPath, args });
   const cwd = join(folder, "beds");
   const skill = join(folder, ".agents/skills/weeding");
   for (const made of [cwd, skill]) mkdirSync(made, { recursive: true });
@@ -179,6 +199,7 @@ test("in a part of a repository Codex knows what belongs to the whole, and tells
   const asked = JSON.stringify(gemini.requests.map(({ body }) => body));
   expect(asked).toContain("Water in the morning.");
   expect(asked).toContain("Pulls weeds.");
+  expect(asked).toContain("remember");
   const title = "No response from MCP servers: broken";
   await vi.waitFor(() =>
     expect(codex.events).toContainEqual(expect.objectContaining({ type: "agent-notice", title })),

@@ -175,6 +175,16 @@ export class Agents implements AgentRoom {
     return this.#account.isSignedIn;
   }
 
+  /**
+   * Ends the Codex processes that have nothing to do, as before an update or to save memory; the next message starts
+   * them again. Tells whether none runs any more.
+   */
+  restCodex = async (): Promise<boolean> => {
+    const { zundra, codex } = this.#codex;
+    const haveEnded = await Promise.all([zundra.runtime.rest(), codex.runtime.rest()]);
+    return haveEnded.every(Boolean);
+  };
+
   codexHome = (line: CodexLine): string => this.#codex[line].engine.home;
 
   startCodex = (line: CodexLine): Promise<void> => this.#codex[line].engine.start();

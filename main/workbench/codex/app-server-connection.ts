@@ -121,6 +121,11 @@ export class CodexRpc extends EventEmitter<Events> {
     return this.#engine !== undefined;
   }
 
+  /** The engine has something to answer. */
+  get isAsked(): boolean {
+    return this.#pending.size > 0;
+  }
+
   /** Settles when the engine is ready for requests. One that runs or starts already is kept. */
   async start(options: AppServerStart): Promise<void> {
     if (this.#stopping) throw new Error(texts.stillStopping);

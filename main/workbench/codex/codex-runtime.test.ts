@@ -71,6 +71,22 @@ test("a tool that dies ends its turns with a sentence, and the next message star
   await soon(() => expect(ends()[1]).toMatchObject({ status: "completed" }));
 });
 
+test("a tool without work rests until the next message, and a working one doesn't", async () => {
+  const { engine, runtime, send, ends } = openRuntime();
+  await send("run ls");
+  expect(await runtime.rest()).toBe(false);
+  await runtime.cancel("chat");
+  const rested = engine.rest();
+  // It comes while the process ends.
+  const next = send("hello");
+  expect(await rested).toBe(true);
+  await next;
+  await soon(() => expect(ends()).toMatchObject([{}, { status: "completed" }]));
+  expect(engine.starts).toBe(2);
+  expect(await runtime.rest()).toBe(true);
+  expect(engine.rpc.running).toBe(false);
+});
+
 test("a start that is stopped while the folder is recorded never reaches the tool", async () => {
   const { runtime, send, events } = openRuntime();
   const begun = send("hello", { mayWrite: new Promise(() => {}) });

@@ -25,6 +25,7 @@ import type { CodexEngine } from "./engine.ts";
 import { tidyAfterSandbox } from "./sandbox-leftovers.ts";
 import { SideThread } from "./side-thread.ts";
 import { readThreadNews, type ThreadNews, threadOf } from "./thread-news.ts";
+import { ThreadServers } from "./thread-servers.ts";
 import { bindThread, enterNamespace, threadSessions } from "./thread-sessions.ts";
 import { CodexThreads, type CodexThreadsOptions } from "./threads.ts";
 import { turnInput } from "./turn-input.ts";
@@ -66,8 +67,7 @@ export class CodexRuntime implements AgentRuntime {
   readonly #sideThreads = new Map<string, SideThread>();
   /** The last turn in each thread: what it has used may be told later. */
   readonly #lastTurns = new Map<string, { chatId: string; turnId: string }>();
-  /** By thread: they start with it, which may be before its turn. */
-  readonly #failedServers = new Map<string, Set<string>>();
+  readonly #servers = new ThreadServers();
   readonly #silentServers = new SilentServers();
   readonly #listeners = new Set<(event: RuntimeEvent) => void>();
 
@@ -243,6 +243,13 @@ export class CodexRuntime implements AgentRuntime {
     return () => this.#listeners.delete(listener);
   }
 
+  /** Ends the tool while it has nothing to do, not even a command that an agent left running. Tells whether it did. */
+  async rest(): Promise<boolean> {
+    if (!this.#engine.rpc.running) return true;
+    if (await this.#threads.haveCommands().catch(() => true)) return false;
+    return this.#engine.rest();
+  }
+
   async stop(): Promise<void> {
     for (const { start } of this.#active.values()) {
       start.abort(new CancelledError("The workbench is stopping."));
@@ -281,6 +288,8 @@ export class CodexRuntime implements AgentRuntime {
       const context = isLost ? input.fullContext() : (input.context ?? "");
       const told = isLost && { contextCarried: true };
       this.#tell(active, { type: "session", sessionId: thread.id, ...told });
+      const hasServers = this.#engine.hasToolServers;
+      if (hasServers) await step(this.#servers.started(thread.id));
       this.#tellFailedServers(active);
       await step(input.mayWrite);
       active.isWithEngine = true;
@@ -326,17 +335,16 @@ export class CodexRuntime implements AgentRuntime {
     }
   }
 
-  #hearServer(threadId: string, { name, status }: Record<string, unknown>): void {
-    if (status !== "failed") return;
-    const failed = this.#failedServers.get(threadId) ?? new Set();
-    this.#failedServers.set(threadId, failed.add(String(name)));
+  #hearServer(threadId: string, server: Record<string, unknown>): void {
+    this.#servers.hear(threadId, server);
+    if (server.status !== "failed") return;
     for (const active of this.#active.values()) {
       if (active.turn?.threadId === threadId) this.#tellFailedServers(active);
     }
   }
 
   #tellFailedServers(active: ActiveTurn): void {
-    const failed = this.#failedServers.get(active.turn?.threadId ?? "") ?? [];
+    const failed = this.#servers.failed(active.turn?.threadId ?? "");
     const { chatId } = active.input;
     this.#silentServers.tell(chatId, failed, (happening) => this.#tell(active, happening));
   }
@@ -383,6 +391,6 @@ export class CodexRuntime implements AgentRuntime {
     }
     for (const side of this.#sideThreads.values()) side.fail(error);
     this.#lastTurns.clear();
-    this.#failedServers.clear();
+    this.#servers.clear();
   }
 }

@@ -59,6 +59,10 @@ export interface EngineBinding {
   version: string;
 }
 
+/** What the user does in the browser, and the tool waits for. */
+const signIns = new Set(["account/login/start", "mcpServer/oauth/login"]);
+const longestSignInMs = 10 * 60_000;
+
 const homeNames = { zundra: "codex", codex: "codex-native" } as const;
 
 /**
@@ -72,6 +76,9 @@ export class CodexEngine {
   /** What commands and other programs must not know. */
   readonly #token: string;
   #starting: Promise<void> | undefined;
+  #resting: Promise<void> | undefined;
+  /** When somebody began to sign in through the tool, which waits for the browser. */
+  #signInAt = -Infinity;
   #binding: EngineBinding | undefined;
   #dataRoot: string;
   #gateway: { server: Server; port: number } | undefined;
@@ -86,6 +93,9 @@ export class CodexEngine {
     this.line = options.line;
     this.#token = options.gateway ? randomUUID() : "";
     this.#dataRoot = options.root;
+    this.rpc.on("message", ({ method = "" }) => {
+      if (/login\/completed$/i.test(method)) this.#signInAt = -Infinity;
+    });
   }
 
   /** Another number means another process, which knows nothing of the threads of the one before. */
@@ -106,6 +116,7 @@ export class CodexEngine {
   /** Settles when the tool runs. An outdated one is replaced as soon as it has nothing to do. */
   async start(): Promise<void> {
     this.#options.gateway?.gate.assertInferenceAvailable();
+    await this.#resting;
     if (!this.#starting && this.rpc.running && this.#options.isBusy()) return;
     this.#starting ??= this.#startUp().finally(() => {
       this.#starting = undefined;
@@ -114,6 +125,7 @@ export class CodexEngine {
   }
 
   request(method: string, params?: Record<string, unknown>, timeoutMs?: number): Promise<unknown> {
+    if (signIns.has(method)) this.#signInAt = performance.now();
     return this.rpc.request(method, params, timeoutMs);
   }
 
@@ -126,12 +138,29 @@ export class CodexEngine {
     );
   }
 
+  /** Ends the tool if nobody uses it. A start that comes meanwhile waits, and begins anew. Tells whether it has ended. */
+  async rest(): Promise<boolean> {
+    const isSigningIn = performance.now() - this.#signInAt < longestSignInMs;
+    if (this.#starting || this.#options.isBusy() || this.rpc.isAsked || isSigningIn) return false;
+    this.#resting ??= this.rpc
+      .stop()
+      .then(() => this.#closeGateway())
+      .finally(() => (this.#resting = undefined));
+    await this.#resting;
+    return true;
+  }
+
   /** Can be called twice; `start` then begins anew. */
   async stop(): Promise<void> {
     this.#stops += 1;
     await this.rpc.stop();
     await this.#starting?.catch(() => {});
     await this.#closeGateway();
+  }
+
+  /** The user has some that are on; each thread starts them for itself. */
+  get hasToolServers(): boolean {
+    return /^enabled = true$/m.test(this.#options.extensions?.toolServers() ?? "");
   }
 
   /** What a thread is told that only answers. */

@@ -98,12 +98,23 @@ export class CodexThreads {
    * command that an agent left running, such as a server, stays.
    */
   async release(isIdle: (chatId: string) => boolean): Promise<void> {
-    const { engine } = this.#options;
-    for (const [chatId, { id: threadId }] of [...this.#loaded].slice(0, -mostIdleThreads)) {
-      const list = engine.request("thread/backgroundTerminals/list", { threadId });
-      const { data } = (await list) as { data: unknown[] };
-      if (data.length === 0 && isIdle(chatId)) await this.#unload(chatId);
+    for (const [chatId, { id }] of [...this.#loaded].slice(0, -mostIdleThreads)) {
+      if (!(await this.#hasCommands(id)) && isIdle(chatId)) await this.#unload(chatId);
     }
+  }
+
+  /** Whether a command of any thread still runs. */
+  async haveCommands(): Promise<boolean> {
+    const { starts } = this.#options.engine;
+    for (const { id, start } of this.#loaded.values()) {
+      if (start === starts && (await this.#hasCommands(id))) return true;
+    }
+    return false;
+  }
+
+  async #hasCommands(threadId: string): Promise<boolean> {
+    const list = this.#options.engine.request("thread/backgroundTerminals/list", { threadId });
+    return ((await list) as { data: unknown[] }).data.length > 0;
   }
 
   /** Ends all that the running tool still does for a chat that is gone, and lets it forget the chat's threads. */
