@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { engineWorkbench } from "../engine-workbench.ts";
 
 const version = "1.5.9";
@@ -52,4 +52,22 @@ test("the user's AI plan pays for a chat and for questions beside it, until it i
     billingSource: "google-api",
   });
   expect(engine.faults()).toEqual([]);
+});
+
+test("the plan pays on while nobody can look at the account; when Google refuses it the key does, and the chat says so", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const bench = await engineWorkbench({ hasGoogleAccount: true }, { version });
+  const chat = bench.chat();
+  const payer = async () => {
+    vi.setSystemTime(Date.now() + 56 * 60_000);
+    return (await bench.take(chat.id, "Hello")).billingSource;
+  };
+  bench.engine.strike({ name: "dies", at: "initialize" });
+  expect(await payer()).toBe("google-subscription");
+  bench.engine.strike({ name: "signedOut" });
+  expect(await payer()).toBe("google-api");
+  const message = expect.stringContaining("Google AI isn’t connected") as string;
+  expect(bench.events).toContainEqual({ type: "runtime-session-transition", message });
+  expect(await payer()).toBe("google-subscription");
 });

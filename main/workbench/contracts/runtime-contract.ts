@@ -30,8 +30,8 @@ export interface AgentRuntime {
   /** Starts what the next turn of any chat needs, where that takes a moment. */
   warm?(): Promise<void>;
   /**
-   * Who pays for the chat's next turn on Google's side; the program's own choice where it is absent. Asked once a
-   * turn: the answer holds until its end.
+   * Who pays for the chat's next turn on Google's side, for all that is known without a wait; the program's own choice
+   * where it is absent. A turn is saved with it; the account that `prepare` names, or none, then settles it.
    */
   paidBy?(chat: ChatRecord): GoogleBilling | undefined;
   /**
@@ -172,7 +172,7 @@ export interface AgentReadiness {
   sessionKey?: string | undefined;
   /** The Google account that pays for the turn. */
   googleAccountId?: string | undefined;
-  /** Tells the user why the agent begins a new session, if it has to for another reason than theirs. */
+  /** Tells the user why the agent begins a new session, or who pays instead, if that isn't their own choice. */
   transition?: string | undefined;
 }
 

@@ -34,9 +34,11 @@ export interface EngineGoogleAccount {
 
 /** Whether the user's AI plan with Google pays for a chat. */
 export interface EngineSubscription {
+  /** It goes before a key and credits. */
+  readonly isPreferred: boolean;
   paidBy: (chat: ChatRecord) => GoogleBilling | undefined;
-  /** The account that does; nothing where a key pays. */
-  accountFor: (chat: ChatRecord) => Promise<string | undefined>;
+  /** The account that does for a turn which begins now; nothing where a key pays. */
+  accountForTurn: () => Promise<string | undefined>;
   /** Under which the chat's record keeps its conversation on that account. */
   sessionKey: (accountId: string) => string;
 }

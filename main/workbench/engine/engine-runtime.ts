@@ -1,3 +1,4 @@
+import { t } from "@zundra/localization/strings";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
@@ -69,9 +70,13 @@ export class EngineRuntime implements AgentRuntime {
     }
     const program = await resolve();
     if (!program) throw new Error("Set up Zundra in Settings to continue.");
-    const googleAccountId = await subscription?.accountFor(chat);
+    const engineVersion = program.version;
+    const googleAccountId = await subscription?.accountForTurn();
     const sessionKey = googleAccountId && subscription?.sessionKey(googleAccountId);
-    return { engineVersion: program.version, ...(sessionKey && { googleAccountId, sessionKey }) };
+    if (sessionKey) return { engineVersion, googleAccountId, sessionKey };
+    const last = chat.turns.findLast(({ completedAt }) => completedAt);
+    const isPlanGone = subscription?.isPreferred && last?.billingSource === "google-subscription";
+    return { engineVersion, ...(isPlanGone && { transition: t("local.google.otherPays") }) };
   }
 
   async send(given: RuntimeTurnInput): Promise<void> {

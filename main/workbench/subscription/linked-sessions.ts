@@ -49,6 +49,7 @@ const identitySchema = bindingSchema.pick({
   accountId: true,
   version: true,
 });
+const helperIdOf = (key: string) => `substream-${key}`;
 const keptMs = 30 * 60_000;
 const mostKept = 32;
 const folders = ["runtime", "linked-subscription-sessions"];
@@ -88,7 +89,7 @@ export class LinkedSessions {
       format: 1,
       key,
       ...known,
-      helperId: `substream-${key}`,
+      helperId: helperIdOf(key),
       cwd: cwd ?? privateRuntimeDirectory(folder, ["workspace"]),
       updatedAt: 0,
     };
@@ -116,6 +117,7 @@ export class LinkedSessions {
   }
 
   async #prune(): Promise<void> {
+    for (const key of this.#keys()) if (!this.#read(key)) await this.#drop(key);
     const newestFirst = this.#all().toSorted((a, b) => b.updatedAt - a.updatedAt);
     const oldest = this.#clock.now() - keptMs;
     for (const [index, binding] of newestFirst.entries()) {
@@ -123,19 +125,28 @@ export class LinkedSessions {
     }
   }
 
-  async #remove({ key, helperId, updatedAt }: Binding): Promise<void> {
-    if (this.#inUse.has(key) || this.#read(key)?.updatedAt !== updatedAt) return;
-    rmSync(join(this.#root, ...folders, key), { recursive: true, force: true });
-    await forgetHomes(join(this.#root, "runtime", "zundra"), (id) => id === helperId);
+  async #remove({ key, updatedAt }: Binding): Promise<void> {
+    if (this.#read(key)?.updatedAt === updatedAt) await this.#drop(key);
   }
 
-  #all(): Binding[] {
+  async #drop(key: string): Promise<void> {
+    if (this.#inUse.has(key)) return;
+    rmSync(join(this.#root, ...folders, key), { recursive: true, force: true });
+    await forgetHomes(join(this.#root, "runtime", "zundra"), (id) => id === helperIdOf(key));
+  }
+
+  #keys(): string[] {
     const folder = join(this.#root, ...folders);
     if (!lstatSync(folder, { throwIfNoEntry: false })) return [];
     const names = readdirSync(privateRuntimeDirectory(this.#root, folders));
-    return names.flatMap((name) => (keyForm.test(name) ? (this.#read(name) ?? []) : []));
+    return names.filter((name) => keyForm.test(name));
   }
 
+  #all(): Binding[] {
+    return this.#keys().flatMap((key) => this.#read(key) ?? []);
+  }
+
+  /** Nothing for a damaged one: nobody knows any more whose conversation it was. */
   #read(key: string): Binding | undefined {
     const path = this.#file(key);
     if (!lstatSync(path, { throwIfNoEntry: false })) return undefined;
@@ -143,13 +154,11 @@ export class LinkedSessions {
       const { bytes, status } = readCheckedFile(path, { maximumBytes: 16_384, singleLink: true });
       const isPrivate = process.platform === "win32" || (status.mode & 0o077) === 0;
       const binding = bindingSchema.parse(JSON.parse(bytes.toString()));
-      if (isPrivate && binding.key === key && binding.helperId === `substream-${key}`) {
-        return binding;
-      }
-    } catch (error) {
-      throw new Error(preserved, { cause: error });
+      const isOwn = binding.key === key && binding.helperId === helperIdOf(key);
+      return isPrivate && isOwn ? binding : undefined;
+    } catch {
+      return undefined;
     }
-    throw new Error(preserved);
   }
 
   #write(binding: Binding): void {
@@ -161,5 +170,3 @@ export class LinkedSessions {
     return join(this.#root, ...folders, key, "binding.json");
   }
 }
-
-const preserved = "Unknown subscription session index was preserved.";

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -70,7 +70,7 @@ test("turns of a chat in the cloud go on with one conversation, one after the ot
   expect(readdirSync(join(root, "runtime/zundra/acp/1.5.9"))).toEqual([]);
 });
 
-test("only conversations of late are kept, and a list that others could have changed stays", async () => {
+test("only conversations of late are kept, and none whose record is damaged or was open to others", async () => {
   const root = mkdtempSync(join(tmpdir(), "zundra-linked-"));
   onTestFinished(() => rmSync(root, { recursive: true, force: true }));
   mkdirSync(join(root, "runtime/zundra/acp"), { recursive: true });
@@ -94,9 +94,15 @@ test("only conversations of late are kept, and a list that others could have cha
   expect(again).toMatchObject({ sessionId: "one", cwd: running.cwd });
   await again.release();
 
-  chmodSync(join(folder, names[0] ?? "", "binding.json"), 0o644);
-  await expect(open("another")).rejects.toThrow(
-    "Unknown subscription session index was preserved.",
-  );
-  expect(readdirSync(folder)).toEqual(names);
+  const { helperId } = await open("damaged").then(async (lease) => {
+    await lease.release();
+    return lease;
+  });
+  mkdirSync(join(root, "runtime/zundra/acp/1.5.9", helperId), { recursive: true });
+  const record = (name = "") => join(folder, name, "binding.json");
+  chmodSync(record(names[0]), 0o644);
+  writeFileSync(record(helperId.replace("substream-", "")), "");
+  await (await open("another")).release();
+  expect(readdirSync(folder)).toHaveLength(1);
+  expect(readdirSync(join(root, "runtime/zundra/acp/1.5.9"))).toEqual([]);
 });

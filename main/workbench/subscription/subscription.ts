@@ -2,6 +2,7 @@ import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { UserError } from "@zundra/protocol/user-error";
+import { settlesWithin } from "@zundra/system/limits";
 import { type AgentChoice, isZundraChat } from "../contracts/chat-routing.ts";
 import type { EngineSubscription } from "../engine/engine-options.ts";
 import { supportsZundraSubscription } from "../engine/versions.ts";
@@ -18,6 +19,9 @@ export interface UsedSubscription extends SubscriptionOptions {
   isPreferred: () => boolean;
   bridge?: { command: string; args: string[] } | undefined;
 }
+
+/** An engine that gets through to Google knows within a second or two. */
+const patienceMs = 5_000;
 
 const accountKey = "zundra-acp-google-";
 const boundAccount = new RegExp(`^${accountKey}([a-f0-9]{24})$`);
@@ -43,7 +47,6 @@ export class Subscription implements EngineSubscription {
     return this.#options.account.identity() !== undefined;
   }
 
-  /** It goes before a key and credits. */
   get isPreferred(): boolean {
     return this.#options.isPreferred();
   }
@@ -57,23 +60,20 @@ export class Subscription implements EngineSubscription {
 
   /** Looks whether the account is still good, for whoever has no other way to pay. */
   async refresh(): Promise<void> {
-    await this.#options.account.inspect();
+    await this.#findAccount();
   }
 
-  /** Who pays for the chat's next turn of our own agent, or for the one that runs. */
+  /** Who pays for the turn that runs in the chat, or for all we know for the next one of our own agent. */
   paidBy(chat: ChatRecord): GoogleBilling | undefined {
     const running = runningTurn(chat);
     if (running) return running.billingSource;
-    return this.isPreferred && this.isConnected ? "google-subscription" : undefined;
+    const canPay = this.isPreferred && this.#options.account.mayBeConnected;
+    return canPay ? "google-subscription" : undefined;
   }
 
-  /** The account for that; nothing where a key pays. */
-  async accountFor(chat: ChatRecord): Promise<string | undefined> {
-    if (this.paidBy(chat) !== "google-subscription") return undefined;
-    const bound = boundAccount.exec(runningTurn(chat)?.runtimeSessionKey ?? "")?.[1];
-    const accountId = bound ?? (await this.#connected());
-    if (accountId === undefined) throw new UserError("error.keyToSend");
-    return accountId;
+  /** The account that pays for a turn of our own agent which begins now; nothing where a key pays. */
+  async accountForTurn(): Promise<string | undefined> {
+    return this.isPreferred ? this.#findAccount() : undefined;
   }
 
   /** The account for an answer beside the chat. An agent with a key of its own never uses it. */
@@ -82,15 +82,19 @@ export class Subscription implements EngineSubscription {
     choice: AgentChoice,
     hasKey: boolean,
   ): Promise<string | undefined> {
-    if (!isZundraChat(choice, true)) return hasKey ? undefined : this.#connected();
-    if (runningTurn(chat)) return this.accountFor(chat);
-    return this.isPreferred ? this.#connected() : undefined;
+    if (!isZundraChat(choice, true)) return hasKey ? undefined : this.#findAccount();
+    const running = runningTurn(chat);
+    if (!running) return this.accountForTurn();
+    if (running.billingSource !== "google-subscription") return undefined;
+    const bound = boundAccount.exec(running.runtimeSessionKey ?? "")?.[1];
+    const accountId = bound ?? (await this.#findAccount());
+    if (accountId === undefined) throw new UserError("error.keyToSend");
+    return accountId;
   }
 
   /** The account for what the program itself asks; nothing where the key pays. */
   async accountForRequest(hasKey: boolean): Promise<string | undefined> {
-    if (hasKey && !this.isPreferred) return undefined;
-    return this.#connected().catch(() => undefined);
+    return hasKey && !this.isPreferred ? undefined : this.#findAccount();
   }
 
   /** Each account has conversations of its own. */
@@ -104,9 +108,10 @@ export class Subscription implements EngineSubscription {
     return new ZundraSubscriptionInference({ root, account, engine, engineEnv, bridge });
   }
 
-  async #connected(): Promise<string | undefined> {
+  /** The account that can pay now. Where that isn't found out soon, the last answer counts. */
+  async #findAccount(): Promise<string | undefined> {
     const { account } = this.#options;
-    const { connected } = await account.inspect();
-    return connected ? account.identity() : undefined;
+    await settlesWithin(account.inspect(), patienceMs).catch(() => false);
+    return account.identity();
   }
 }

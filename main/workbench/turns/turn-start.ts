@@ -138,6 +138,7 @@ export class TurnStart {
     mayWrite.catch(() => undefined);
     const readiness = await live.whileStarting(runtime.prepare(chat));
     const { nativeBilling, sessionKey, googleAccountId, transition } = readiness;
+    if (runtime.paidBy) this.#settlePayer(live, googleAccountId);
     if (nativeBilling) turn.nativeBilling = nativeBilling;
     if (sessionKey) turn.runtimeSessionKey = sessionKey;
     const access = await live.whileStarting(this.#lease(live));
@@ -173,6 +174,16 @@ export class TurnStart {
     if (transition) this.#around.emit({ type: "runtime-session-transition", message: transition });
   }
 
+  /** The turn was saved at once, with whoever pays for all that was known then. */
+  #settlePayer({ chat, turn }: LiveTurn, googleAccountId: string | undefined): void {
+    const { paying, reports } = this.#around;
+    const payer = googleAccountId ? "google-subscription" : this.#keySource;
+    if (!googleAccountId && !paying.getKey()) throw new UserError("local.send.connect");
+    if (payer === turn.billingSource) return;
+    turn.billingSource = payer;
+    reports.turnChanged(chat, turn, { fields: true });
+  }
+
   async #lease(live: LiveTurn) {
     const { chat, turn } = live;
     const { tools } = this.#around;
@@ -183,9 +194,11 @@ export class TurnStart {
   }
 
   #billing(chat: ChatRecord, choice: AgentChoice = chat) {
-    const { agents, paying } = this.#around;
-    const chosen = agents.runtimeFor(choice).paidBy?.(chat);
-    return chosen ?? paying.getApiBillingSource?.() ?? "google-api";
+    return this.#around.agents.runtimeFor(choice).paidBy?.(chat) ?? this.#keySource;
+  }
+
+  get #keySource() {
+    return this.#around.paying.getApiBillingSource?.() ?? "google-api";
   }
 
   #save(chat: ChatRecord, turn: LiveTurn["turn"], runtime: AgentRuntime): LiveTurn {

@@ -5,6 +5,7 @@ export const acpErrorCodes = {
   failed: -32603,
   cancelled: -32800,
   notFound: -32002,
+  signedOut: -32000,
 } as const;
 
 const descriptions: Readonly<Record<number, string>> = {
@@ -14,7 +15,7 @@ const descriptions: Readonly<Record<number, string>> = {
   [acpErrorCodes.invalidParameters]: "Invalid or unsupported parameters",
   [acpErrorCodes.failed]: "Agent or client failed to process the request",
   [acpErrorCodes.cancelled]: "Request cancelled",
-  [-32000]: "Authentication required",
+  [acpErrorCodes.signedOut]: "Authentication required",
   [acpErrorCodes.notFound]: "Resource not found",
 };
 

@@ -131,6 +131,36 @@ test.each([
   expect(await open().connect()).toEqual({ connected: false, detail });
 });
 
+test("only Google's own word disconnects an account, not an engine without an answer", async () => {
+  await connected();
+  const account = open();
+  expect(account.mayBeConnected).toBe(true);
+  engine.strike({ name: "dies", at: "session/new" });
+  expect(await account.inspect()).toMatchObject({ connected: true });
+  const count = starts();
+  await account.inspect();
+  expect(starts()).toBe(count);
+
+  now += 61_000;
+  engine.strike({ name: "signedOut" });
+  expect(await account.inspect()).toMatchObject({ connected: false });
+  now += 61_000;
+  engine.strike({ name: "dies", at: "session/new" });
+  expect(await account.inspect()).toMatchObject({ connected: false });
+  expect(account.mayBeConnected).toBe(false);
+  now += 61_000;
+  expect(await account.inspect()).toMatchObject({ connected: true });
+});
+
+test("settings learn of the account without waiting for its engine", async () => {
+  await connected();
+  engine.strike({ name: "silent", at: "initialize" });
+  expect(await open().readSettingsState()).toMatchObject({
+    connected: true,
+    email: "ana@example.com",
+  });
+});
+
 test("a stopped sign-in ends at once, and the next one works", async () => {
   engine.strike({ name: "signInSlow" });
   const account = open();

@@ -7,6 +7,7 @@ import type {
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { oneByOne } from "../../../one-by-one.ts";
+import { acpErrorCodes, ZundraAcpError } from "../../engine/acp/acp-error.ts";
 import type { EngineProgram } from "../../engine/host.ts";
 import { googlePlanLabel } from "../google-usage.ts";
 import { AccountConnection } from "./account-connection.ts";
@@ -74,6 +75,10 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   #leaving: Promise<void> | undefined;
   /** 0 asks for a check at once. */
   #checkedAt = 0;
+  /** The last check has found out whether the account is good. Where it couldn't, what was known still counts. */
+  #hasAnswer = false;
+  /** Nothing has been found out since the program began. */
+  #isNew = true;
   #lastVersion: string | undefined;
   /** A plan that Google itself has told. */
   #provenTier: { accountId: string; tier: string } | undefined;
@@ -89,7 +94,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
     this.root = privateRuntimeDirectory(options.root, []);
-    this.#credentials = new CredentialStore(this.root, () => this.#noteCheck());
+    this.#credentials = new CredentialStore(this.root, () => (this.#checkedAt = this.#clock.now()));
     this.#usage = new GoogleUsageCache(this.root, () => this.#clock.now());
     this.#copies = new SessionCopies({
       root: this.root,
@@ -119,6 +124,11 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     return connected && email ? accountIdForEmail(email) : undefined;
   }
 
+  /** Nobody has said that it isn't; at the start of the program that isn't known at once. */
+  get mayBeConnected(): boolean {
+    return this.#state.connected || (this.#isNew && !this.#isPaused);
+  }
+
   /** Looks whether the account is still good, unless that is known. */
   async inspect(): Promise<GoogleAccountState> {
     if (this.#isPaused) return this.snapshot();
@@ -132,18 +142,11 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     return this.#begin("inspect", () => this.#refresh(version, credential));
   }
 
-  /** The same for settings, which must not wait for an engine where the answer lies on disk. */
+  /** The same for settings, which wait for nobody: what a check finds out is told as a change. */
   async readSettingsState(): Promise<GoogleAccountState> {
-    // A sign-in takes as long as the user does.
-    if (this.#isPaused || this.#check?.kind === "connect") return this.snapshot();
-    if (this.#isCheckFresh()) {
-      if (!this.#state.connected || !this.#lastVersion) return this.snapshot();
-      const credential = this.#credentials.readIfSafe(this.#lastVersion);
-      if (credential && !(this.#isOwn(credential) && this.#expiresSoon(credential))) {
-        return this.snapshot();
-      }
-    }
-    return (await this.#readStored().catch(() => undefined)) ?? this.inspect();
+    if (this.#isNew) await this.#readStored().catch(() => {});
+    this.inspect().catch(() => {});
+    return this.snapshot();
   }
 
   /** Has the user sign in, unless the account is there already. */
@@ -269,11 +272,15 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     };
     try {
       return await this.#prove(isSignIn, wait, ends);
-    } catch {
+    } catch (error) {
       if (generation !== this.#generation) {
         return this.#publish({ ...this.#state, signingIn: false, checking: false });
       }
       this.#noteCheck();
+      const isRefused = error instanceof ZundraAcpError && error.code === acpErrorCodes.signedOut;
+      // An engine that doesn't get through to Google says nothing against the account.
+      this.#hasAnswer = isSignIn || isRefused || !ends.connection;
+      if (!this.#hasAnswer) return this.#publish({ ...this.#state, checking: false });
       return this.#publish({ connected: false, detail: isSignIn ? texts.signIn : texts.check });
     } finally {
       try {
@@ -301,6 +308,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     const home = credentials.prepareHome(version);
     if (!isSignIn && canonical) {
       if (!credentials.isCanonical(version)) credentials.writeOwn(version, canonical);
+      this.#trust(canonical);
       if (!this.#state.connected) {
         this.#publish({ ...this.#state, checking: true, signingIn: false });
       }
@@ -330,7 +338,7 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     const first = credentials.readOwn(version);
     await wait(connection.closeSession(sessionId));
     const credential = credentials.readOwn(version) ?? first;
-    if (!credential) throw new Error("The Zundra engine has no Google credential.");
+    if (!credential) throw new ZundraAcpError(acpErrorCodes.signedOut);
     if (isSignIn) credentials.takeOver(version, credential);
     else credentials.takeOverChecked(version, credential);
     ends.undoSignIn = undefined;
@@ -390,31 +398,27 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
     return this.#look(false);
   }
 
-  async #readStored(): Promise<GoogleAccountState | undefined> {
+  async #readStored(): Promise<void> {
     const engine = await this.#options.resolve();
-    if (!engine || this.#isPaused) return undefined;
-    const credential = this.#credentials.read(engine.version);
-    if (!credential) {
-      this.#lastVersion = engine.version;
-      return this.#settle({});
-    }
-    const { email } = credential;
-    const accountId = accountIdForEmail(email);
-    const usage = this.#usage.read(accountId, email);
-    if (!usage) return undefined;
-    const state = { connected: true, email, ...this.#tierOf(accountId, usage.tier) };
-    // Not told to anybody: the check that begins now does that.
-    if (!this.#state.connected) this.#state = state;
-    this.inspect().catch(() => {});
-    return { ...state, usage };
+    const credential = engine && this.#credentials.read(engine.version);
+    if (credential) this.#trust(credential);
+  }
+
+  /** Until a check has ended, the account that was there last is a good one. */
+  #trust({ email }: CredentialSnapshot): void {
+    if (this.#isNew && !this.#isPaused) this.#publish(this.#stateOf(email));
   }
 
   #connected(email: string, proven?: string): GoogleAccountState {
+    this.#noteCheck();
+    return this.#publish(this.#stateOf(email, proven));
+  }
+
+  #stateOf(email: string, proven?: string): GoogleAccountState {
     const accountId = accountIdForEmail(email);
     const usage = this.#usage.read(accountId, email);
-    this.#noteCheck();
     const tier = this.#tierOf(accountId, proven ?? usage?.tier);
-    return this.#publish({ connected: true, email, ...tier, ...(usage && { usage }) });
+    return { connected: true, email, ...tier, ...(usage && { usage }) };
   }
 
   #settle(more: { detail?: string }): GoogleAccountState {
@@ -437,8 +441,9 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
   }
 
   #isCheckFresh(): boolean {
-    const holds = this.#state.connected ? checkHoldsMs.connected : checkHoldsMs.disconnected;
-    return this.#checkedAt > 0 && this.#clock.now() - this.#checkedAt < holds;
+    const isGood = this.#state.connected && this.#hasAnswer;
+    const holds = isGood ? checkHoldsMs.connected : checkHoldsMs.disconnected;
+    return !this.#isNew && this.#checkedAt > 0 && this.#clock.now() - this.#checkedAt < holds;
   }
 
   #isOwn = ({ email }: CredentialSnapshot) => accountIdForEmail(email) === this.identity();
@@ -455,6 +460,8 @@ export class ZundraGoogleAccount extends EventEmitter<{ changed: [GoogleAccountS
 
   #noteCheck(): void {
     this.#checkedAt = this.#clock.now();
+    this.#hasAnswer = true;
+    this.#isNew = false;
   }
 
   #publish(state: GoogleAccountState): GoogleAccountState {

@@ -84,6 +84,8 @@ export const settings: LanguageCatalog = {
   "general.googleSubscription": "Google AI subscription",
   "general.googleAccountLabel": "Google account",
   "local.google.noEngine": "A Google AI plan can’t be used on this system.",
+  "local.google.otherPays":
+    "Google AI isn’t connected. This chat now uses your API key or credits.",
   "general.googleConnectDescription": "Google AI Pro or Ultra",
   "general.googlePlanNote":
     "Google AI plans apply to Zundra. API keys and credits also work in Codex and Claude.",

@@ -119,6 +119,7 @@ export class AccountSession {
   }
 
   #open(params: object): object {
+    if (unlucky("signedOut")) throw new RpcError(-32000, "nobody is signed in");
     if (this.#sessionId) throw new Fault("A second session is opened");
     if (!isDeepStrictEqual(params, { cwd: this.#home, mcpServers: [] })) {
       throw new Fault("The session of an account has its home, and no tools");
