@@ -6,6 +6,7 @@ import { defaultModelId, GEMINI_AUXILIARY_MODEL, isAutomaticModel } from "@zundr
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { InferenceTurn } from "../session/inference.ts";
 import { MemoryBudget } from "./memory-budget.ts";
+import { outlineOf } from "./request-outline.ts";
 import { principalOf, readUpstream, type Upstream } from "./upstream.ts";
 import { type ModelUsage, sumOfUsage } from "./usage-stream.ts";
 
@@ -101,7 +102,7 @@ export class RelayTurn {
     const isAgent = named === this.#model || named === this.#carrier;
     if (!isAgent || (!choosesModel && effort.toLowerCase() !== "auto")) return { model };
 
-    const facts = inspectGenerateContentStepSignals(JSON.parse(body.toString()));
+    const facts = inspectGenerateContentStepSignals(outlineOf(body).request);
     const wire = facts.promptText;
     const isUsers = Boolean(
       routingPrompt && routingWirePrompt && wire?.includes(routingWirePrompt),

@@ -13,6 +13,7 @@ import { ZundraAcpEventStream } from "./event-stream.ts";
 import type { MemoryShare } from "./memory-budget.ts";
 import type { RelayTurn } from "./relay-turn.ts";
 import { RelayRefusal, tooLarge } from "./relay-error.ts";
+import { outlineOf } from "./request-outline.ts";
 import { inlineZundraToolOutputs, type ToolOutputContext } from "./tool-outputs.ts";
 import { ZundraAcpUsageStream } from "./usage-stream.ts";
 
@@ -254,8 +255,8 @@ const requestOf = (key: string, body: Buffer, signal: AbortSignal): RequestInit 
 /** The body with a change; the body itself where it can't be read, since the service says that better. */
 function changed(body: Buffer, change: (request: Record<string, unknown>) => boolean): Buffer {
   try {
-    const request: unknown = JSON.parse(body.toString());
-    return isRecord(request) && change(request) ? Buffer.from(JSON.stringify(request)) : body;
+    const { request, whole } = outlineOf(body);
+    return isRecord(request) && change(request) ? whole() : body;
   } catch {
     return body;
   }
