@@ -22,6 +22,8 @@ export function* normalizeTurns(
     interruptItems(turn.items);
   }
   let isImproved = yield* repairHistoricalSdkItems(root, chat);
+  yield;
+  if (recorded.recoverZundraSearchResults(root, chat) > 0) isImproved = true;
   for (const turn of chat.turns) {
     yield;
     if (completeTurn(root, chat, turn, recorded)) isImproved = true;
@@ -52,9 +54,8 @@ function completeTurn(
   turn: TurnRecord,
   recorded: RecordedResults,
 ): boolean {
-  const recovered = recorded.recoverZundraSearchResults(root, chat, turn) > 0;
   classifySdkProgress(turn);
-  if (turn.transport !== "acp") return recovered;
+  if (turn.transport !== "acp") return false;
   const described = replaceItems(turn.items, (item) =>
     recorded.describeRecordedZundraToolOutput(
       recorded.describeRecordedZundraSkillRead(item, root, chat.id),
@@ -63,7 +64,7 @@ function completeTurn(
     ),
   );
   takeOutFailures(turn, recorded);
-  return recovered || described;
+  return described;
 }
 
 /** Replaces items in place, helpers' own ones too, and tells whether any is another now. */

@@ -1,10 +1,10 @@
 import type { ChatRecord } from "@zundra/protocol/records/chat";
-import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import type { TurnItem } from "@zundra/protocol/records/turn";
 
 /** What the engine runtime and the extensions can still tell of tool calls in stored turns. */
 export interface RecordedResults {
   /** Gives searches that were saved without their result that result back; how many there were. */
-  recoverZundraSearchResults(root: string, chat: ChatRecord, turn: TurnRecord): number;
+  recoverZundraSearchResults(root: string, chat: ChatRecord): number;
   /** Gives the item itself, or a copy that names the skill that was read. */
   describeRecordedZundraSkillRead(item: TurnItem, root: string, chatId: string): TurnItem;
   /** Gives the item itself, or a copy that tells that the engine read output of its own. */

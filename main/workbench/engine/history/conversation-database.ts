@@ -20,7 +20,7 @@ export interface ResultCandidate {
 }
 
 /** What the engine has written down of a call. */
-interface Outcome {
+export interface Outcome {
   results: StepResult[];
   errors: string[];
 }
@@ -44,7 +44,8 @@ const largestStep = 4 * 1024 * 1024;
 const selectSteps =
   "SELECT CAST(step_type AS INTEGER) AS type, CAST(step_payload AS BLOB) AS payload FROM steps " +
   "WHERE step_type IN (33, 132) AND step_format = 0 " +
-  `AND length(CAST(step_payload AS BLOB)) <= ${largestStep} AND instr(CAST(metadata AS BLOB), ?) > 0`;
+  `AND length(CAST(step_payload AS BLOB)) <= ${largestStep} AND EXISTS ` +
+  "(SELECT 1 FROM json_each(?) WHERE instr(CAST(metadata AS BLOB), CAST(value AS BLOB)) > 0)";
 
 export function lacksResult(item: ResultCandidate): item is ResultCandidate & { callId: string } {
   const { tool = "", callId, result, mediaResult, error } = item;
@@ -67,19 +68,20 @@ export function recoverZundraSessionResults(
   items: readonly ResultCandidate[],
 ): number {
   const path = conversationName.test(sessionId) ? databaseOf(home, sessionId) : undefined;
-  if (!path || !items.some(lacksResult)) return 0;
+  const lacking = items.filter(lacksResult);
+  if (!path || lacking.length === 0) return 0;
   let database: Database | undefined;
-  let count = 0;
   try {
     database = openDatabase(path);
-    const rows = database.prepare(selectSteps);
-    for (const item of items.filter(lacksResult)) {
-      const found = rows.all([Buffer.from(item.callId)]) as StepRow[];
-      if (fill(item, outcomeOf(found, item.callId, item.tool ?? ""))) count += 1;
-    }
-    return count;
+    // All at once: each search reads the whole database.
+    const ids = JSON.stringify(lacking.map(({ callId }) => callId));
+    const outcomes = outcomesIn(database.prepare(selectSteps).all([ids]) as StepRow[]);
+    return lacking.filter((item) => {
+      const outcome = outcomes.get(nameOf(item.callId, item.tool));
+      return outcome !== undefined && fill(item, outcome);
+    }).length;
   } catch {
-    return count;
+    return 0;
   } finally {
     database?.close();
   }
@@ -112,20 +114,26 @@ function openDatabase(path: string): Database {
   return new Database(`${pathToFileURL(path).href}?mode=ro`);
 }
 
-function outcomeOf(rows: readonly StepRow[], callId: string, tool: string): Outcome {
-  const outcome: Outcome = { results: [], errors: [] };
+const nameOf = (callId: string, tool = "") => `${callId} ${tool}`;
+
+/** By call and tool. */
+function outcomesIn(rows: readonly StepRow[]): Map<string, Outcome> {
+  const outcomes = new Map<string, Outcome>();
   for (const { type, payload } of rows) {
     const step = readWireFields(Buffer.from(payload ?? []));
     const metadata = innerFields(step, 5);
     const call = innerFields(metadata, metadata.has(29) ? 29 : 4);
-    if (wireText(call, 1) !== callId || wireText(call, 2) !== tool) continue;
+    const tool = wireText(call, 2);
+    const name = nameOf(wireText(call, 1), tool);
+    const outcome = outcomes.get(name) ?? { results: [], errors: [] };
+    outcomes.set(name, outcome);
     const isSearch = type === webSearchStep && step.has(42);
     const result = isSearch ? readSearch(innerFields(step, 42)) : readGeneric(step, tool);
     const error = result ? "" : errorText(innerFields(step, 31));
     if (result) outcome.results.push(result);
     else if (error) outcome.errors.push(error);
   }
-  return outcome;
+  return outcomes;
 }
 
 function readSearch(search: WireFields): StepResult | undefined {

@@ -155,13 +155,15 @@ test("a stored turn is completed from the homes of its own chat, at any depth", 
   const homes = join(root, "runtime/zundra/acp/1.5.9", id);
   writeDatabase(join(homes, "a".repeat(64)), [good]);
   const stored = turn();
-  expect(recoverZundraSearchResults(root, { id }, stored)).toBe(1);
+  expect(recoverZundraSearchResults(root, { id, turns: [stored] })).toBe(1);
   expect(stored.items[0]?.items[0]?.result).toMatchObject({ structuredContent: found });
-  expect(recoverZundraSearchResults(root, { id: id.replace("0", "1") }, turn())).toBe(0);
-  expect(recoverZundraSearchResults(root, { id }, { ...turn(), transport: "cli" })).toBe(0);
+  expect(recoverZundraSearchResults(root, { id: id.replace("0", "1"), turns: [turn()] })).toBe(0);
+  expect(recoverZundraSearchResults(root, { id, turns: [{ ...turn(), transport: "cli" }] })).toBe(
+    0,
+  );
   // The same call in two homes: nobody knows which is meant.
   writeDatabase(join(homes, "b".repeat(64)), [good]);
-  expect(recoverZundraSearchResults(root, { id }, turn())).toBe(0);
+  expect(recoverZundraSearchResults(root, { id, turns: [turn()] })).toBe(0);
 });
 
 const done = "CORTEX_STEP_STATUS_DONE";

@@ -1,6 +1,5 @@
 import { type Dirent, readdirSync, realpathSync } from "node:fs";
 import { join } from "node:path";
-import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
 import { isInside } from "../../../files/inside.ts";
@@ -11,35 +10,35 @@ import {
   conversationName,
   fill,
   lacksResult,
+  type Outcome,
   recoverZundraSessionResults,
   type ResultCandidate,
 } from "./conversation-database.ts";
-import type { StepResult } from "./step-results.ts";
 
-/** Gives the tool calls of a stored turn what they lack, out of all conversations of its chat; tells how many. */
+interface StoredChat {
+  id: string;
+  turns: readonly Pick<TurnRecord, "transport" | "items">[];
+}
+
+/** Gives the tool calls of a stored chat what they lack, out of all its conversations; tells how many. */
 export function recoverZundraSearchResults(
   root: string,
-  chat: Pick<ChatRecord, "id">,
-  turn: Pick<TurnRecord, "transport" | "items">,
+  { id: chatId, turns }: StoredChat,
 ): number {
-  if (turn.transport !== "acp" || !conversationName.test(chat.id)) return 0;
-  const lacking = withNested(turn.items).filter(lacksResult);
+  if (!conversationName.test(chatId)) return 0;
+  const own = turns.filter(({ transport }) => transport === "acp");
+  const lacking = own.flatMap(({ items }) => withNested(items)).filter(lacksResult);
   if (lacking.length === 0) return 0;
-  const found = new Map<unknown, { results: StepResult[]; errors: string[] }>();
-  for (const { home, id } of conversationsOf(root, chat.id)) {
+  const outcomes = lacking.map((): Outcome => ({ results: [], errors: [] }));
+  for (const { home, id } of conversationsOf(root, chatId)) {
     const candidates: ResultCandidate[] = lacking.map(({ tool, callId }) => ({ tool, callId }));
     recoverZundraSessionResults(home, id, candidates);
-    for (const { callId, result, error } of candidates) {
-      const outcome = found.get(callId) ?? { results: [], errors: [] };
-      found.set(callId, outcome);
-      if (isRecord(result)) outcome.results.push(result);
-      if (typeof error === "string") outcome.errors.push(error);
+    for (const [index, { result, error }] of candidates.entries()) {
+      if (isRecord(result)) outcomes[index]!.results.push(result);
+      if (typeof error === "string") outcomes[index]!.errors.push(error);
     }
   }
-  return lacking.filter((item) => {
-    const outcome = found.get(item.callId);
-    return outcome !== undefined && fill(item, outcome);
-  }).length;
+  return lacking.filter((item, index) => fill(item, outcomes[index]!)).length;
 }
 
 const withNested = (items: readonly TurnItem[]): TurnItem[] =>
