@@ -1,4 +1,3 @@
-import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { readBody } from "@zundra/system/request-body";
@@ -42,7 +41,9 @@ export async function startLoopbackService(answer: Answer): Promise<LoopbackServ
   const port = await listenOnLoopback(server);
   const unplug = async () => {
     await closeServer(server);
-    return async () => void (await once(server.listen(port, "127.0.0.1"), "listening"));
+    return async () => {
+      await listenOnLoopback(server, { port });
+    };
   };
   return { url: `http://127.0.0.1:${port}`, requests, unplug, close: () => closeServer(server) };
 }

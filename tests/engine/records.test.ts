@@ -106,11 +106,13 @@ test("a command and a helper are read, told something and stopped while they wor
       truncated: false,
     }),
   );
-  await workbench.tasks.act(id, helper.threadId ?? "", "message", "Look up");
+  for (const text of ["Look up", "Look up"]) {
+    await workbench.tasks.act(id, helper.threadId ?? "", "message", text);
+  }
   expect(
     workbench.store.get(id).turns[0]?.items.find((item) => item.id === helper.id),
   ).toMatchObject({
-    pendingMessages: [{ text: "Look up" }],
+    pendingMessages: [{ text: "Look up" }, { text: "Look up" }],
   });
   expect(await workbench.tasks.background(id, taskId, "stop")).toMatchObject({
     status: "interrupted",

@@ -61,7 +61,7 @@ test("a Google account is connected, shows what is left of its plan, and can be 
   await settings.getByText("Google AI Pro").waitFor();
 
   expect(main.howOften("google-account:usage")).toBe(0);
-  await settings.getByRole("button", { name: "Show details" }).click();
+  await settings.locator("#google-billing .settings-row-main").click();
   const usage = settings.getByRole("region", { name: "Google usage" });
   await usage.getByText("8% remaining").waitFor();
   expect(await usage.getByRole("meter").count()).toBe(2);

@@ -11,12 +11,13 @@ type Servers = ReadonlyMap<string, string>;
 export class ThreadServers {
   /** By thread and name: "starting", "ready", "failed" or "cancelled". */
   readonly #states = new Map<string, Map<string, string>>();
-  readonly #waiting = new Set<() => void>();
+  /** What is waited for. Looked at after all news. */
+  readonly #awaited = new Map<() => boolean, () => void>();
 
   hear(threadId: string, { name, status }: Record<string, unknown>): void {
     const servers = this.#states.get(threadId) ?? new Map<string, string>();
     this.#states.set(threadId, servers.set(String(name), String(status)));
-    for (const look of [...this.#waiting]) look();
+    for (const [isTrue, resolve] of this.#awaited) if (isTrue()) resolve();
   }
 
   /** Settles when the thread has all servers that start in time: a turn has only those that were there before it. */
@@ -34,17 +35,14 @@ export class ThreadServers {
     this.#states.clear();
   }
 
-  async #until(threadId: string, isTrue: (servers: Servers) => boolean, limitMs: number) {
-    let look = () => {};
-    const truth = new Promise<void>((resolve) => {
-      look = () => isTrue(this.#states.get(threadId) ?? new Map()) && resolve();
-    });
-    this.#waiting.add(look);
-    look();
+  async #until(threadId: string, isMeant: (servers: Servers) => boolean, limitMs: number) {
+    const isTrue = () => isMeant(this.#states.get(threadId) ?? new Map());
+    if (isTrue()) return true;
+    const truth = new Promise<void>((resolve) => void this.#awaited.set(isTrue, resolve));
     try {
       return await settlesWithin(truth, limitMs);
     } finally {
-      this.#waiting.delete(look);
+      this.#awaited.delete(isTrue);
     }
   }
 }

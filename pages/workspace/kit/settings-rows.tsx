@@ -38,11 +38,13 @@ interface SettingsRowProps {
   title?: ReactNode;
   description?: ReactNode;
   control?: ReactNode;
+  /** What a press on its texts does. One of its buttons does the same. */
+  onPress?: (() => void) | undefined;
   children?: ReactNode;
 }
 
 export function SettingsRow({ id, name, isInactive, icon, title, ...props }: SettingsRowProps) {
-  const { description, control, children } = props;
+  const { description, control, onPress, children } = props;
   return (
     <div
       id={id}
@@ -51,7 +53,8 @@ export function SettingsRow({ id, name, isInactive, icon, title, ...props }: Set
       aria-label={name}
     >
       {icon}
-      <div className="settings-row-main">
+      {/* oxlint-disable-next-line jsx-a11y/click-events-have-key-events jsx-a11y/no-static-element-interactions -- the button has both */}
+      <div className="settings-row-main" onClick={onPress}>
         {title && <div className="settings-row-title">{title}</div>}
         {description && <div className="settings-row-description">{description}</div>}
         {children}

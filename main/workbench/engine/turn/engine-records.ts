@@ -130,18 +130,18 @@ export class EngineRecords {
       }
       const control = await session.control.open();
       if (action === "message") {
+        const before = this.#helpers.countMessages(workerId, text);
         await control.invoke("SendUserCascadeMessage", {
           cascadeId: workerId,
           items: [{ text }],
           deliveryStrategy: whenIdle,
           continueAfterInjection: true,
         });
-        this.#helpers.addMessage(workerId, {
-          id: crypto.randomUUID(),
-          sender: "You",
-          text,
-          delivery: whenIdle,
-        });
+        // The engine may have told of it already.
+        if (this.#helpers.countMessages(workerId, text) <= before) {
+          const id = crypto.randomUUID();
+          this.#helpers.addMessage(workerId, { id, sender: "You", text, delivery: whenIdle });
+        }
       } else {
         await control.invoke("CancelCascadeInvocation", {
           cascadeId: workerId,

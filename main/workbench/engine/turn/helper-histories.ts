@@ -66,11 +66,13 @@ export class HelperHistories {
     }
   }
 
-  /** The user has written to a helper. The engine may have told of it already. */
+  /** How many messages with these words wait for a helper. */
+  countMessages(conversationId: string, words: string): number {
+    return (this.#waiting.get(conversationId) ?? []).filter(({ text }) => text === words).length;
+  }
+
   addMessage(conversationId: string, message: Fields): void {
-    const waiting = this.#waiting.get(conversationId) ?? [];
-    if (waiting.some(({ text }) => text === message.text)) return;
-    this.#showMessages(conversationId, [...waiting, message]);
+    this.#showMessages(conversationId, [...(this.#waiting.get(conversationId) ?? []), message]);
   }
 
   #showMessages(conversationId: string, pendingMessages: readonly Fields[]): void {

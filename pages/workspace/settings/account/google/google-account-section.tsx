@@ -56,6 +56,7 @@ export function GoogleAccountSection({ isActive, isExpanded, toggle }: GoogleAcc
             {isOffline && <Badge>{t("general.deviceOffline")}</Badge>}
           </>
         }
+        onPress={isUsable ? toggle : undefined}
         description={<Description google={google} isLoading={usage.isLoading && !usage.usage} />}
         control={
           <>

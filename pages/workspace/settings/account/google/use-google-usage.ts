@@ -69,7 +69,6 @@ export function useGoogleUsage(
   });
   useEffect(() => {
     if (isUsable && isExpanded) look(of);
-    return () => void (asked.current += 1);
   }, [isUsable, isExpanded, of]);
 
   return { ...shown, refresh };
