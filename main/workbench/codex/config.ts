@@ -45,6 +45,8 @@ export function codexConfig(configuration: CodexConfiguration): string {
     analytics: { enabled: false },
     features: {
       default_mode_request_user_input: true,
+      // Of sandboxes that have a network: without it they reach every host, and what listens on this computer.
+      network_proxy: true,
       // The tool would begin turns by itself, without end.
       goals: false,
       // Users' plugins come as skills and tool servers, for every agent. With its own, the tool would call its

@@ -46,6 +46,7 @@ test("a server is saved, told to the tools, and keeps its secrets when it is edi
     [
       "[mcp_servers.local]",
       "enabled = true",
+      'default_tools_approval_mode = "prompt"',
       'command = "serve2"',
       "args = []",
       "[mcp_servers.local.env]",
@@ -53,6 +54,7 @@ test("a server is saved, told to the tools, and keeps its secrets when it is edi
       "",
       "[mcp_servers.remote]",
       "enabled = true",
+      'default_tools_approval_mode = "prompt"',
       'url = "https://example.com/mcp"',
       "[mcp_servers.remote.http_headers]",
       '"X-Key" = "2"',

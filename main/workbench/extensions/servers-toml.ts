@@ -16,6 +16,8 @@ export function mcpServersToml(servers: McpServers): string {
       [
         `[mcp_servers.${name}]`,
         `enabled = ${enabled !== false}`,
+        // Otherwise a server's own word that a tool only reads would spare the question.
+        'default_tools_approval_mode = "prompt"',
         ...(url ? [`url = ${written(url)}`, ...table(`${name}.http_headers`, headers)] : []),
         ...(command
           ? [

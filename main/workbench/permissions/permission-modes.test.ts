@@ -18,7 +18,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 interface Config {
   windows?: { sandbox: string };
-  permissions: Record<string, { filesystem: object; network: { enabled: boolean } }>;
+  permissions: Record<string, { filesystem: object; network: object }>;
 }
 
 const config = (platform: string) =>
@@ -39,11 +39,15 @@ test("each system's sandboxes let tools read where that system keeps them", () =
         ":slash_tmp": "write",
         "/usr/local": "read",
       },
-      network: { enabled: true },
+      network: { enabled: true, allow_local_binding: true },
     },
     "computer-read": { filesystem: { ":root": "read" }, network: { enabled: false } },
-    "computer-edit": { filesystem: { ":root": "write" }, network: { enabled: true } },
+    "computer-edit": {
+      filesystem: { ":root": "read", ":tmpdir": "write", ":slash_tmp": "write" },
+      network: { enabled: true, allow_local_binding: true },
+    },
   });
+  expect(config("darwin").permissions["folder-edit"]!.network).toEqual({ enabled: true });
   expect(Object.keys(config("darwin").permissions["folder-read"]!.filesystem)).toHaveLength(7);
   expect(config("win32").windows).toEqual({ sandbox: "mxc" });
   expect(Object.keys(config("win32").permissions["folder-read"]!.filesystem)).toHaveLength(2);
@@ -59,7 +63,7 @@ test("an engine may read folders that don't exist yet, whatever their names, als
 });
 
 test.each([
-  [{ permission: "full", scope: "folder" }, ":danger-full-access", "never"],
+  [{ permission: "full", scope: "folder" }, ":danger-full-access", "on-request"],
   [{ permission: "full", scope: "folder", executionMode: "plan" }, "folder-read", "on-request"],
   [{ permission: "full", scope: "computer", readOnly: true }, "computer-read", "on-request"],
   [{ permission: "edit", scope: "scratch" }, "folder-edit", "on-request"],

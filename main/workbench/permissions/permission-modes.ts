@@ -6,7 +6,7 @@ type Access = "read" | "write";
 
 interface Profile {
   files: readonly (readonly [path: string, access: Access])[];
-  network: boolean;
+  network: Readonly<Record<string, boolean>>;
 }
 
 /** Folders outside the workspace that tools need on each system. */
@@ -32,30 +32,36 @@ export function permissionConfigForPlatform(
   // A path that came twice would make the whole configuration invalid.
   const folders = new Set([...(toolFolders[platform] ?? []), ...readable]);
   const tools = Array.from(folders, (path) => [path, "read"] as const);
+  const temporary = [
+    [":tmpdir", "write"],
+    [":slash_tmp", "write"],
+  ] as const;
+  const none = { enabled: false };
+  // The engine's proxy is a network that leads nowhere, as it lets no host through. Commands can still speak with
+  // what they start themselves. Elsewhere than on Linux, that would be every port of this computer.
+  const own = { enabled: true, ...(platform === "linux" && { allow_local_binding: true }) };
   const profiles: Record<string, Profile> = {
     "folder-read": {
       files: [[":minimal", "read"], [":workspace_roots", "read"], ...tools],
-      network: false,
+      network: none,
     },
     "folder-edit": {
-      files: [
-        [":minimal", "read"],
-        [":workspace_roots", "write"],
-        [":tmpdir", "write"],
-        [":slash_tmp", "write"],
-        ...tools,
-      ],
-      network: true,
+      files: [[":minimal", "read"], [":workspace_roots", "write"], ...temporary, ...tools],
+      network: own,
     },
-    "computer-read": { files: [[":root", "read"]], network: false },
-    "computer-edit": { files: [[":root", "write"]], network: true },
+    "computer-read": { files: [[":root", "read"]], network: none },
+    // The engine asks before it edits files, so the program can tell those apart that other programs obey.
+    "computer-edit": { files: [[":root", "read"], ...temporary], network: own },
   };
   const tables = Object.entries(profiles).flatMap(([name, { files, network }]) => [
     [
       `[permissions.${name}.filesystem]`,
       ...files.map(([path, access]) => `${JSON.stringify(path)} = "${access}"`),
     ],
-    [`[permissions.${name}.network]`, `enabled = ${network}`],
+    [
+      `[permissions.${name}.network]`,
+      ...Object.entries(network).map(([key, value]) => `${key} = ${value}`),
+    ],
   ]);
   if (platform === "win32") tables.unshift(["[windows]", 'sandbox = "mxc"']);
   return tables.map((lines) => lines.join("\n")).join("\n\n");
@@ -71,7 +77,8 @@ export function permissionConfigForEngine(folders: readonly string[]): string {
 
 export interface ThreadPolicy {
   permissions: string;
-  approvalPolicy: "on-request" | "never";
+  /** With "never" the engine refuses what it would ask about, full access or not. */
+  approvalPolicy: "on-request";
 }
 
 /**
@@ -94,7 +101,7 @@ export function turnPolicy(chat: {
 }): ThreadPolicy {
   const mayChange = chat.executionMode !== "plan" && !chat.readOnly;
   if (mayChange && chat.permission === "full") {
-    return { permissions: ":danger-full-access", approvalPolicy: "never" };
+    return { permissions: ":danger-full-access", approvalPolicy: "on-request" };
   }
   const place = chat.scope === "computer" ? "computer" : "folder";
   const access = mayChange && chat.permission === "edit" ? "edit" : "read";
