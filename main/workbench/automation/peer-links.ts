@@ -108,7 +108,14 @@ export class PeerLinks {
     else await turns.send(chatId, { text, displayText });
   };
 
-  readonly #consent: PeerHost["consent"] = async (chatId, turnId, target, scope, signal) => {
+  readonly #consent: PeerHost["consent"] = async (
+    chatId,
+    turnId,
+    target,
+    message,
+    scope,
+    signal,
+  ) => {
     const { store, requests } = this.#options;
     const chat = await store.open(chatId);
     const turn = chat.turns.find(({ id }) => id === turnId);
@@ -116,6 +123,8 @@ export class PeerLinks {
     const question = {
       method: "peer/coordination/requestApproval",
       params: { targetChatId: target.chatId, targetTitle: target.title, scope },
+      deed: { kind: "writeToChat" as const },
+      peer: { message, permission: target.permission },
       receipt: (decision: "accept" | "decline", requestId: string): TurnItem => ({
         id: `peer-consent-${requestId}`,
         type: "peerConsent",

@@ -17,6 +17,7 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { type Clock, systemClock } from "@zundra/system/clock";
 import { noMail, type PeerMail } from "../contracts/peer-mail.ts";
+import { mayOnlyLook } from "../permissions/decide.ts";
 import { PeerMailboxes } from "./peer-mailboxes.ts";
 import { localUid, PeerOwners } from "./peer-owners.ts";
 
@@ -45,7 +46,8 @@ export interface PeerHost {
   consent: (
     chatId: string,
     turnId: string,
-    target: { chatId: string; title: string },
+    target: PeerSession,
+    message: string,
     scope: string,
     signal: AbortSignal,
   ) => Promise<boolean>;
@@ -94,6 +96,7 @@ export class LocalPeerSessions {
     const uid = this.#host.uid();
     const chats = uid === localUid ? store.summaries(true).map(({ id }) => id) : [];
     this.#owners.register(uid, [chatId, ...chats]);
+    const turn = (await store.open(chatId)).turns.at(-1);
     const origin: PeerOrigin = {
       uid,
       chatId,
@@ -101,7 +104,7 @@ export class LocalPeerSessions {
       assistant: false,
       ownerInitiated: true,
       tainted: false,
-      readOnly: (await store.open(chatId)).turns.at(-1)?.executionMode === "plan",
+      readOnly: turn !== undefined && mayOnlyLook(turn),
     };
     return this.bus.call(origin, tool, args, signal);
   }
@@ -223,8 +226,7 @@ export class LocalPeerSessions {
           const isNews = event.type === "chat-updated" || event.type === "chat-deleted";
           if (isNews && account === uid()) listener(event.chatId);
         }),
-      consent: ({ chatId, turnId }, target, scope, signal) =>
-        consent(chatId, turnId, { chatId: target.chatId, title: target.title }, scope, signal),
+      consent: ({ chatId, turnId }, ...asked) => consent(chatId, turnId, ...asked),
       deliver: async ({ uid: account }, target, args, message) => {
         const status = await this.#send(account, target, args, message);
         return { status, chatId: target.chatId, title: target.title };

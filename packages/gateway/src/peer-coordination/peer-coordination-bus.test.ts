@@ -13,7 +13,8 @@ let bus: PeerCoordinationBus;
 
 function session(chatId: string, projectId?: string): [string, PeerSession] {
   const common = { title: chatId, agent: "codex", status: "idle", updatedAt: "" } as const;
-  return [chatId, { ...common, chatId, projectId, messages: [] }];
+  const rights = { permission: "edit", scope: "folder" } as const;
+  return [chatId, { ...common, ...rights, chatId, projectId, messages: [] }];
 }
 
 beforeEach(() => {
@@ -65,7 +66,7 @@ test("the user is asked once a turn for a project, or else for each pair of chat
   await Promise.all([send("b"), send("c")]);
   await send("d");
   await send("d");
-  const scopes = () => consent.mock.calls.map(([, , scope]) => scope);
+  const scopes = () => consent.mock.calls.map(([, , , scope]) => scope);
   expect(scopes()).toEqual(["project:p", "chats:a,d"]);
   bus.endTurn("ana", "a", "turn");
   consent.mockRejectedValueOnce(new Error("No window."));
@@ -75,6 +76,15 @@ test("the user is asked once a turn for a project, or else for each pair of chat
   await expect(send("b")).rejects.toMatchObject(declined);
   await expect(send("c")).rejects.toMatchObject(declined);
   expect(scopes()).toHaveLength(4);
+});
+
+test("each order to a chat that may do more is asked for, also after a yes", async () => {
+  await send("b");
+  sessions.get("b")!.permission = "full";
+  await send("b");
+  await send("b");
+  expect(consent).toHaveBeenCalledTimes(3);
+  expect(consent.mock.lastCall).toMatchObject([{}, { permission: "full" }, "Hi", "project:p", {}]);
 });
 
 test("a chat waits until all others are free, through short pauses between their turns", async () => {

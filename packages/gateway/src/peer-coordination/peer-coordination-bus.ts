@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { ChatWaits, type WaitCallbacks } from "./chat-waits.ts";
 import { PeerError } from "./peer-error.ts";
 import type { PeerMessage } from "./peer-message.ts";
-import type { PeerSession } from "./peer-session.ts";
+import { mayDoMore, type PeerSession } from "./peer-session.ts";
 import { peerToolSchemas, type PeerToolArguments, readArguments } from "./peer-tools.ts";
 
 /** The turn whose agent calls a tool. */
@@ -29,6 +29,7 @@ export interface PeerCallbacks extends WaitCallbacks {
   consent: (
     origin: PeerOrigin,
     target: PeerSession,
+    message: string,
     scope: string,
     signal: AbortSignal,
   ) => Promise<boolean>;
@@ -102,7 +103,7 @@ export class PeerCoordinationBus {
       read(origin.uid, origin.chatId),
       read(origin.uid, args.chatId),
     ]);
-    if (!(await this.#isAllowed(origin, sender, target, signal))) {
+    if (!(await this.#isAllowed(origin, sender, target, args.message, signal))) {
       throw new PeerError(403, "peer_declined");
     }
     signal.throwIfAborted();
@@ -116,23 +117,26 @@ export class PeerCoordinationBus {
     });
   }
 
-  /** Asks the user once a turn for everything that one answer covers. */
+  /** Asks the user once a turn for everything that one answer covers, and for each order to a chat that may do more. */
   async #isAllowed(
     origin: PeerOrigin,
     sender: PeerSession,
     target: PeerSession,
+    message: string,
     signal: AbortSignal,
   ): Promise<boolean> {
     const isOneProject = sender.projectId && sender.projectId === target.projectId;
     const scope = isOneProject
       ? `project:${sender.projectId}`
       : `chats:${sender.chatId},${target.chatId}`;
+    const ask = () => this.#callbacks.consent(origin, target, message, scope, signal);
+    if (mayDoMore(target, sender)) return ask();
     const key = turnKey(origin);
     const answers = this.#consents.get(key) ?? new Map<string, Promise<boolean>>();
     this.#consents.set(key, answers);
     const known = answers.get(scope);
     if (known) return known;
-    const answer = this.#callbacks.consent(origin, target, scope, signal);
+    const answer = ask();
     answers.set(scope, answer);
     try {
       const isAllowed = await answer;

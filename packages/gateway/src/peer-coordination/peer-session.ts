@@ -1,5 +1,6 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
+import type { ChatPermission, ChatScope } from "@zundra/protocol/records/choices";
 import { activityText } from "@zundra/protocol/turn-text";
 import { textStart } from "@zundra/protocol/values";
 
@@ -19,6 +20,9 @@ export interface PeerSession {
   status: ChatRecord["status"];
   updatedAt: string;
   projectId?: string | undefined;
+  permission: ChatPermission;
+  /** Where its agent works. */
+  scope: ChatScope;
   /** The agent's last words. */
   latestConclusion?: string | undefined;
   /** The last messages, oldest first. */
@@ -44,8 +48,17 @@ function describe(chat: Omit<ChatRecord, "turns">) {
     status: chat.status,
     updatedAt: chat.updatedAt,
     projectId: chat.projectId,
+    permission: chat.permission ?? "ask",
+    scope: chat.scope ?? "scratch",
   };
 }
+
+const permissions: readonly ChatPermission[] = ["ask", "edit", "full"];
+
+/** Whether a chat could have the other one do what it may not do itself. */
+export const mayDoMore = (other: PeerSession, own: PeerSession): boolean =>
+  permissions.indexOf(other.permission) > permissions.indexOf(own.permission) ||
+  (other.scope === "computer" && own.scope !== "computer");
 
 /** Whether the chat is busy with a turn. */
 export function peerBusy(session: Pick<PeerSession, "status">): boolean {
