@@ -154,6 +154,10 @@ test("the settings of a foreign folder do nothing, and plans and reviews change 
   gemini.script("Review the current code changes", change);
   const planned = codex.ending(id);
   await workbench.turns.send(id, { text: "Make a plan", workflowKind: "plan" });
+  // Even a look beyond the sandbox is the user's to allow.
+  const look = await codex.asked();
+  expect(look).toMatchObject({ deed: "runReading", params: { command: "/bin/bash -lc ls" } });
+  await workbench.requests.answer(look.id, { decision: "accept" });
   const commands = (await planned).items.filter(({ type }) => type === "commandExecution");
   // The tool doesn't tell of every command that fails at once.
   expect(commands.slice(-2)).toMatchObject([{ status: "declined" }, { status: "completed" }]);

@@ -38,10 +38,7 @@ test("the model reads the whole of what the engine has shortened, and the agent 
   const read = { name: "read_file", args: { AbsolutePath: join(folder, "long.txt") } };
   gemini.script("Read it", [{ calls: [read] }, { text: "It is long." }]);
   const { id } = bench.chat();
-  const ended = bench.take(id, "Read it");
-  const request = await bench.asked();
-  await bench.workbench.requests.answer(request.id, { decision: "accept" });
-  await ended;
+  await bench.take(id, "Read it");
   const seen = gemini.contentRequests().flatMap(({ contents = [] }) => contents);
   const results = seen.flatMap(({ parts = [] }) => parts.map((part) => part.functionResponse));
   expect(results).toContainEqual(expect.objectContaining({ response: { output: text } }));

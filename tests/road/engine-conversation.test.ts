@@ -83,7 +83,7 @@ test("the program's own engine does a piece of work in a folder", async () => {
   await ada.isAsked("rm beds.txt");
   await ada.clicks("Deny");
   await ada.isAsked("sort beds.txt > sorted.txt");
-  await ada.clicks("Allow");
+  await ada.clicks("Allow once");
   await ada.sees("The plan is written.");
   await ada.seesNoMore("Working…");
   expect(existsSync(join(garden, "beds.txt"))).toBe(true);
@@ -101,7 +101,7 @@ test("the engine is steered and stopped, and its work is taken back", async () =
   await ada.types("Look for weeds");
   await ada.presses("Return");
   await ada.isAsked("until [ -e rain ]");
-  await ada.clicks("Allow");
+  await ada.clicks("Allow once");
   await ada.seesNoMore("Needs your input");
   await ada.clicks(prompt);
   await ada.types("Only among the beans");
@@ -143,7 +143,7 @@ test("helpers, a command that goes on and a search are seen and stopped, and all
   await ada.types("Share the work");
   await ada.presses("Return");
   await ada.isAsked("until [ -e flood ]");
-  await ada.clicks("Allow");
+  await ada.clicks("Allow once");
   await ada.sees("There are no slugs.");
   await ada.sees("They are at work.");
   await ada.clicks(untilItRains);

@@ -60,8 +60,14 @@ test("Codex has the skills and tools of installed plugins, and then no more", as
     { calls: [{ name: "mcp__beds__plan", args: {} }] },
     { calls: [{ name: "mcp__sheds__find", args: {} }] },
   ]);
-  const used = await codex.take(codex.chat({ permission: "edit" }).id, "Use them");
-  expect(used.items.slice(1)).toMatchObject([
+  const taken = codex.take(codex.chat({ permission: "edit" }).id, "Use them");
+  for (const serverName of ["beds", "sheds"]) {
+    const { id, params } = await codex.asked();
+    expect(params).toMatchObject({ serverName });
+    await codex.workbench.requests.answer(id, { decision: "accept" });
+  }
+  const { items } = await taken;
+  expect(items.slice(1).filter(({ type }) => type !== "approvalReceipt")).toMatchObject([
     { aggregatedOutput: expect.stringMatching(/Glue first[^]*between the rows/) },
     { result: { content: [{ text: "Beans in bed 3" }] } },
     { result: { content: [{ text: "Spade on hook 3" }] } },

@@ -49,8 +49,11 @@ test("Codex uses the user's tool server and skill in a worktree", async () => {
     { calls: [{ name: "exec_command", args: { cmd: `cat '${skill}'; git log --format=%s` } }] },
     { calls: [{ name: "mcp__orchard__echo", args: { message: "ripe" } }] },
   ]);
-  const used = await codex.take(id, "Use them");
-  expect(used.items.slice(1)).toMatchObject([
+  const taken = codex.take(id, "Use them");
+  // In the sandbox the agent reads what it needs. A tool server is the user's to allow.
+  await codex.workbench.requests.answer((await codex.asked()).id, { decision: "accept" });
+  const { items } = await taken;
+  expect(items.slice(1).filter(({ type }) => type !== "approvalReceipt")).toMatchObject([
     { aggregatedOutput: expect.stringContaining("They are blue.Begin") },
     { type: "mcpToolCall", result: { content: [{ text: "Echo: ripe" }] } },
     { text: "Done." },

@@ -9,7 +9,7 @@ import { type ClaudeNews, type ClaudeResult, initializeId, serversId } from "./c
 import { type ClaudeEnd, ClaudeProcess, type ClaudeStart, resultError } from "./claude-process.ts";
 import { guardGitCall } from "./git-guard.ts";
 import { type ClaudeSession, hasFullAccess, mayOnlyLook } from "./turn-arguments.ts";
-import { type ClaudeQuestion, replyAtOnce, replyTo, requestForUser } from "./questions.ts";
+import { type ClaudeQuestion, refusalOf, replyTo, requestForUser } from "./questions.ts";
 import { ClaudeTurnItems, type ItemNews } from "./turn-items.ts";
 import { TurnUsage } from "./turn-usage.ts";
 import { userMessage } from "./user-message.ts";
@@ -199,9 +199,9 @@ export class ClaudeTurn {
       void guarded.then((reply) => this.#process.reply(id, reply));
       return;
     }
-    const reply = replyAtOnce(question, mayOnlyLook(input));
-    if (reply) {
-      this.#process.reply(id, reply);
+    const refusal = refusalOf(question, mayOnlyLook(input));
+    if (refusal) {
+      this.#process.reply(id, refusal);
     } else if (!this.#isStopped) {
       this.#questions.set(id, question);
       tell({ type: "request", request: requestForUser(question, input.cwd) });

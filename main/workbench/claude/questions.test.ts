@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type ClaudeQuestion, replyAtOnce, replyTo, requestForUser } from "./questions.ts";
+import { type ClaudeQuestion, refusalOf, replyTo, requestForUser } from "./questions.ts";
 
 const asking = (tool_name: string, input: object = {}): ClaudeQuestion => ({
   id: "q",
@@ -12,18 +12,34 @@ const choice = asking("AskUserQuestion", { questions });
 const allowed = (updatedInput: object) => ({ response: { behavior: "allow", updatedInput } });
 const denied = { response: { behavior: "deny", message: "The user declined this tool request." } };
 
-test("a turn that may only look asks nobody, but for the agent's own questions", () => {
-  expect(replyAtOnce(asking("Read", { file_path: "a" }), true)).toEqual(
-    allowed({ file_path: "a" }),
-  );
-  expect(replyAtOnce(asking("Edit"), true)).toMatchObject({ response: { behavior: "deny" } });
-  expect(replyAtOnce(choice, true)).toBeUndefined();
-  expect(replyAtOnce(asking("Edit"), false)).toBeUndefined();
-  expect(replyAtOnce({ ...choice, subtype: "news" }, false)).toHaveProperty("error");
+test("a turn that may only look is refused changes, and nothing is allowed before it is decided", () => {
+  expect(refusalOf(asking("Edit"), true)).toMatchObject({ response: { behavior: "deny" } });
+  for (const question of [asking("Read", { file_path: "a" }), choice]) {
+    expect(refusalOf(question, true)).toBeUndefined();
+  }
+  expect(refusalOf(asking("Edit"), false)).toBeUndefined();
+  expect(refusalOf({ ...choice, subtype: "news" }, false)).toHaveProperty("error");
   expect(requestForUser(choice, "/project")).toMatchObject({
     method: "item/tool/requestUserInput",
     params: { questions: [{ id: "q0", question: "Which?", options: [] }, { id: "q1" }] },
   });
+});
+
+test.each([
+  [asking("Read", { file_path: "/etc/hosts" }), { kind: "readElsewhere" }],
+  [asking("Edit", { file_path: "a" }), { kind: "change", paths: ["/project/a"], isGuarded: true }],
+  [asking("Bash", { command: "ls /" }), { kind: "runReading" }],
+  [asking("Bash", { command: "make" }), { kind: "run" }],
+  [
+    asking("WebFetch", { url: "https://a.example" }),
+    { kind: "openTold", addresses: ["https://a.example"] },
+  ],
+  [asking("mcp__zundra_tools__schedule_task", { action: "create" }), { kind: "toolAct" }],
+  [asking("mcp__mail__read"), { kind: "useServer" }],
+  [asking("Whatever"), { kind: "run" }],
+  [choice, undefined],
+])("%j wants leave for %j", (question, deed) => {
+  expect(requestForUser(question, "/project").deed).toEqual(deed);
 });
 
 test.each([

@@ -1,7 +1,12 @@
+import { resolve } from "node:path";
 import { questionAnswerValues } from "@zundra/protocol/questions";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
+import { ownToolName } from "@zundra/protocol/tool-names";
 import { isRecord } from "@zundra/protocol/values";
 import type { RuntimeRequest } from "../contracts/runtime-contract.ts";
+import type { Deed } from "../permissions/decide.ts";
+import { ownToolDeed } from "../permissions/own-tool-deeds.ts";
+import { isSafeReadOnlyShellCommand } from "../permissions/read-only-commands.ts";
 import { checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
 
 type Fields = Record<string, unknown>;
@@ -32,21 +37,45 @@ const allow = (input: Fields): ClaudeReply => ({
 });
 const deny = (message: string): ClaudeReply => ({ response: { behavior: "deny", message } });
 
-/** What the program answers by itself, without the user; nothing for what is for them. */
-export function replyAtOnce(
-  question: ClaudeQuestion,
-  mayOnlyLook: boolean,
-): ClaudeReply | undefined {
+/** What nobody need be asked about, as it can't be; nothing for all else. */
+export function refusalOf(question: ClaudeQuestion, mayOnlyLook: boolean): ClaudeReply | undefined {
   const { subtype } = question;
   if (subtype === "elicitation") return undefined;
   if (subtype !== "can_use_tool") {
     return { error: "This control request is not supported by Zundra." };
   }
   if (!mayOnlyLook) return undefined;
-  const input = inputOf(question);
-  const { allowed, reason, isQuestion } = checkClaudeReadOnlyTool(toolOf(question), input);
-  if (!allowed) return deny(reason ?? "This tool is disabled in read-only mode.");
-  return isQuestion ? undefined : allow(input);
+  const { allowed, reason } = checkClaudeReadOnlyTool(toolOf(question), inputOf(question));
+  return allowed ? undefined : deny(reason ?? "This tool is disabled in read-only mode.");
+}
+
+const writtenFile: Readonly<Record<string, string>> = {
+  Edit: "file_path",
+  MultiEdit: "file_path",
+  Write: "file_path",
+  NotebookEdit: "notebook_path",
+};
+/** What they do is asked for by itself, or looked up. */
+const lookingTools: ReadonlySet<string> = new Set(["Agent", "Task", "ToolSearch", "WebSearch"]);
+
+/** What the tool wants leave for; nothing for mere questions. */
+function deedOf(question: ClaudeQuestion, cwd: string): Deed | undefined {
+  const [tool, input] = [toolOf(question), inputOf(question)];
+  if (question.subtype === "elicitation" || tool === questionTool) return undefined;
+  const ownTool = tool.startsWith("mcp__") ? ownToolName(tool) : undefined;
+  if (ownTool !== undefined) return ownToolDeed(ownTool, input);
+  if (tool.startsWith("mcp__")) return { kind: "useServer" };
+  const file = writtenFile[tool];
+  if (file !== undefined) {
+    // On "edit" the tool asks about no others.
+    return { kind: "change", paths: [resolve(cwd, String(input[file]))], isGuarded: true };
+  }
+  // In the chat's folders it reads unasked.
+  if (/^(?:Read|Glob|Grep|LS)$/.test(tool)) return { kind: "readElsewhere" };
+  if (tool === "WebFetch") return { kind: "openTold", addresses: [String(input.url)] };
+  if (lookingTools.has(tool)) return { kind: "toolLook" };
+  const onlyLooks = tool === "Bash" && isSafeReadOnlyShellCommand(input.command);
+  return { kind: onlyLooks ? "runReading" : "run" };
 }
 
 /** The question as the user gets it. */
@@ -59,8 +88,10 @@ export function requestForUser(question: ClaudeQuestion, cwd: string): RuntimeRe
   }
   const input = inputOf(question);
   const isQuestion = toolOf(question) === questionTool;
+  const deed = deedOf(question, cwd);
   return {
     id,
+    ...(deed && { deed }),
     method: isQuestion ? "item/tool/requestUserInput" : "item/tool/requestApproval",
     params: {
       toolName: toolOf(question),

@@ -65,8 +65,8 @@ export class CodexTurn {
   constructor(options: CodexTurnOptions) {
     this.#options = options;
     this.#own = new ThreadWorker(options.threadId);
-    const { readOnly, cwd } = options.input;
-    this.#questions = new TurnQuestions({ readOnly, cwd, tell: (told) => this.#tell(told) });
+    const { cwd } = options.input;
+    this.#questions = new TurnQuestions({ cwd, tell: (told) => this.#tell(told) });
   }
 
   get threadId(): string {

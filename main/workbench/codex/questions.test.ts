@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { questionForUser, refusalOf, replyOfReader, replyTo } from "./questions.ts";
+import { deedOf, questionForUser, refusalOf, replyTo } from "./questions.ts";
 
 const command = (params: object) => ({
   method: "item/commandExecution/requestApproval",
@@ -27,19 +27,21 @@ const toolCall = {
 };
 
 test.each([
-  ["/bin/bash -lc 'rg --files | head'", "accept"],
-  ["/bin/bash -lc ls", "accept"],
-  ["/bin/bash -lc 'ls; rm x'", "decline"],
-  ["/bin/bash -lc 'git status'", "decline"],
-  [`/bin/bash -lc "cat 'a b'"`, "decline"],
-  ["/tmp/bash -lc 'ls -l'", "decline"],
-])("in a turn that only reads, %s is answered with %s", (line, decision) => {
-  expect(replyOfReader(command({ command: line }))).toEqual({ result: { decision } });
-});
-
-test("a harmless command that wants more than it needs is refused there, too", () => {
-  const asked = command({ command: "/bin/sh -c ls", additionalPermissions: { network: true } });
-  expect(replyOfReader(asked)).toEqual({ result: { decision: "decline" } });
+  [command({ command: "/bin/bash -lc 'rg --files | head'" }), "runReading"],
+  [command({ command: "/bin/bash -lc ls" }), "runReading"],
+  [command({ command: "/bin/bash -lc 'ls; rm x'" }), "run"],
+  [command({ command: "/bin/bash -lc 'git status'" }), "run"],
+  [command({ command: `/bin/bash -lc "cat 'a b'"` }), "run"],
+  [command({ command: "/tmp/bash -lc 'ls -l'" }), "run"],
+  [command({ command: "/bin/sh -c ls", additionalPermissions: { network: true } }), "run"],
+  [{ method: "item/fileChange/requestApproval", params: { itemId: "a" } }, "change"],
+  [{ method: "item/fileChange/requestApproval", params: { grantRoot: "/" } }, "run"],
+  [permissions, "run"],
+  [toolCall, "useServer"],
+  [questions, undefined],
+  [form, undefined],
+])("%j wants leave for %s", (question, kind) => {
+  expect(deedOf(question)?.kind).toBe(kind);
 });
 
 test.each([

@@ -2,6 +2,7 @@ import { questionAnswerValues } from "@zundra/protocol/questions";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
+import type { Deed } from "../permissions/decide.ts";
 import { isSafeReadOnlyShellCommand } from "../permissions/read-only-commands.ts";
 import type { EngineReply } from "./app-server-connection.ts";
 
@@ -28,12 +29,14 @@ export function refusalOf({ method, params }: EngineQuestion): string | undefine
   return "This connector requires device verification in the official Codex app. Zundra cannot issue that account proof.";
 }
 
-/** What the program answers by itself in a turn that may only look at things. */
-export function replyOfReader({ method, params }: EngineQuestion): EngineReply | undefined {
-  if (method === fileChange) return { result: { decision: "decline" } };
-  if (method === permissions) return { result: { permissions: {}, scope: "turn" } };
-  if (method !== command) return undefined;
-  return { result: { decision: onlyLooks(params) ? "accept" : "decline" } };
+/** What the tool wants leave for; nothing for mere questions. */
+export function deedOf(question: EngineQuestion): Deed | undefined {
+  const { method, params } = question;
+  if (method === command) return { kind: onlyLooks(params) ? "runReading" : "run" };
+  // The leave would hold for whatever the agent does next.
+  if (method === permissions || (method === fileChange && params.grantRoot)) return { kind: "run" };
+  if (method === fileChange) return { kind: "change" };
+  return isToolApproval(question) ? { kind: "useServer" } : undefined;
 }
 
 /** The tool hands a command to a shell. What is quoted in another way is not looked into. */

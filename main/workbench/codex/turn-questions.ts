@@ -3,18 +3,10 @@ import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { UserError } from "@zundra/protocol/user-error";
 import type { TurnHappening } from "../contracts/runtime-contract.ts";
 import type { AnswerEngine, AppServerMessage } from "./app-server-connection.ts";
-import {
-  type EngineQuestion,
-  questionForUser,
-  refusalOf,
-  replyOfReader,
-  replyTo,
-} from "./questions.ts";
+import { deedOf, type EngineQuestion, questionForUser, refusalOf, replyTo } from "./questions.ts";
 import { HelperWorker, type ThreadWorker } from "./thread-worker.ts";
 
 export interface TurnQuestionsOptions {
-  /** Nothing may be changed. */
-  readOnly: boolean;
   cwd: string;
   tell: (happening: TurnHappening) => void;
 }
@@ -37,13 +29,13 @@ export class TurnQuestions {
     asker: ThreadWorker,
   ): void {
     const question: EngineQuestion = { method, params };
-    const { readOnly, cwd, tell } = this.#options;
+    const { cwd, tell } = this.#options;
     const refusal = refusalOf(question);
-    const reply = refusal ? { refusal } : readOnly && replyOfReader(question);
-    if (reply) {
-      answer(reply);
+    if (refusal) {
+      answer({ refusal });
       return;
     }
+    const deed = deedOf(question);
     const shown = questionForUser(question, asker.openCalls);
     const requestId = randomUUID();
     this.#open.set(requestId, { question, id, answer });
@@ -57,6 +49,7 @@ export class TurnQuestions {
           ...shown.params,
           ...(asker instanceof HelperWorker && { childThreadId: asker.threadId }),
         },
+        ...(deed && { deed }),
       },
     });
   }

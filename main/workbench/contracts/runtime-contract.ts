@@ -10,6 +10,7 @@ import type {
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { ReplyTarget, TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import type { BillingSource } from "@zundra/protocol/schemas";
+import type { Deed } from "../permissions/decide.ts";
 import type { PeerMail } from "./peer-mail.ts";
 import type { CodexTools } from "./codex-tools.ts";
 
@@ -287,6 +288,8 @@ export interface RuntimeRequest {
   id: string;
   method: string;
   params: Record<string, unknown>;
+  /** What the agent wants leave for; missing for mere questions. */
+  deed?: Deed;
 }
 
 export interface RuntimeNotice {

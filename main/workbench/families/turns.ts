@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { desktopPlatform } from "../../platform/desktop-platform.ts";
 import { stepsOf } from "../chats/disk/back-records.ts";
 import { CheckpointStore } from "../checkpoints/checkpoint-store.ts";
@@ -29,11 +30,26 @@ const hostOf = ({ tools }: Families, { takeMail, instructions }: CloudSide): Tur
   peerBoundary: takeMail,
 });
 
+const givenFolders = ({ cwd = "", ...chat }: ChatRecord) => [
+  cwd,
+  ...(chat.additionalDirectories ?? []),
+  ...(chat.inheritedAttachmentRoots ?? []),
+];
+
 export const turnFamily: Family<Members> = {
   make: {
     checkpoints: ({ options }) =>
       new CheckpointStore(options.root, desktopPlatform.isCloudPlaceholder, options.onProblem),
-    requests: ({ reports, emit }) => new Requests({ reports, emit }),
+    requests: ({ options, reports, store, emit }) =>
+      new Requests({
+        reports,
+        foldersOf: (chat) => [
+          ...givenFolders(chat),
+          join(store.directory, chat.id, "attachments"),
+          join(options.root, "artifacts"),
+        ],
+        emit,
+      }),
     turns: (all) =>
       new Turns({
         store: all.store,

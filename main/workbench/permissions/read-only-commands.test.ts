@@ -42,6 +42,13 @@ test.each([
   // Runs something else.
   ["file-rename s/a/b/ x", "find/x", "git-x", "git show-x", "echo", "./ls", "X=1 ls", "ls\u00a0/x"],
   ["ls &", "ls > x", "ls 2>x", "cat <<x", "ls $(x)", "ls `x`", "ls\nx", "ls\rx"],
+  // Speaks with another computer.
+  [
+    "cat < /dev/tcp/a.example/80",
+    "cat </dev/'udp'/a/1",
+    "cd /dev; cat <$PWD/tcp/a/1",
+    "cat <~+/tcp/a/1",
+  ],
   ["cat <(make)", "ls *(e:x:)", "ls ${a:=b}", "ls ${a@P}", "ls $a[1]", "ls | cat { x }"],
   // The shell makes an option of it.
   ["find . -del''ete", "find . -del\\ete", 'find . "-delete"', "find . $'-dele\\x74e'"],

@@ -16,6 +16,8 @@ export function isSafeReadOnlyShellCommand(command: unknown): boolean {
   if (line === "" || line.length > longestCommand) return false;
   // To a shell, only plain spaces and tabs end a word: others would be part of a program's name.
   if (/[^\S \t]|[^\P{Cc}\t]|>|<<|\$\(|`/u.test(line)) return false;
+  // To a shell, files of these names are connections to other computers, also where a variable makes the name.
+  if (/\/dev\/(?:tcp|udp)\b|<\s*\S*[$~]/.test(line.replace(/["'\\]/g, ""))) return false;
   if (line.replace(/&&/g, "").includes("&")) return false;
   const segments = line.split(/&&|\|\||[;|]/);
   if (segments.length > mostSegments || !segments.every(isSafeText)) return false;

@@ -9,7 +9,7 @@ test.each<
   [name: string, kind: string | undefined, input: Record<string, unknown>, reason?: string]
 >([
   [" view_file ", undefined, {}],
-  ["anything", "read", {}],
+  ["anything", "read", {}, "Tool anything is disabled in read-only mode."],
   ["", "read", {}, "Unknown tool is disabled"],
   ["exit_plan_mode", "read", {}, "Present your plan directly"],
   ["anything", "delete", {}, "Read-only mode is active: do not create"],
@@ -19,7 +19,7 @@ test.each<
   ["run_command", undefined, { CommandLine: "git status" }],
   ["shell", "execute", { command: "git status; make" }, "Read-only mode is active: only read-only"],
   ["mcp__zundra_tools__read_document", undefined, {}],
-  ["mcp__zundra_tools__constructor", undefined, {}],
+  ["mcp__zundra_tools__constructor", undefined, {}, "Tool constructor is disabled"],
   ["mcp_zundra_media_edit_image", undefined, {}, "Read-only mode is active: do not create"],
   [
     "mcp_zundra_media_generate_image",
@@ -51,6 +51,7 @@ test.each<[name: string, input: Record<string, unknown>, reason?: string]>([
     "Tool google_workspace is disabled",
   ],
   ["mcp__zundra_tools__computer_act", {}, "Tool computer_act is disabled in read-only mode."],
+  ["mcp__zundra_tools__browser_act", {}, "Tool browser_act is disabled in read-only mode."],
   ["mcp__zundra_media__schedule_task", { action: "create" }, schedules],
   ["mcp__zundra_tools__x__send", {}, "Tool mcp__zundra_tools__x__send is disabled"],
   ["mcp_zundra_tools_read_document", {}, "Tool mcp_zundra_tools_read_document is disabled"],

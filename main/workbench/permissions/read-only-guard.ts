@@ -1,8 +1,12 @@
 import { ownToolName } from "@zundra/protocol/tool-names";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
+import { ownToolDeed } from "./own-tool-deeds.ts";
 import { isSafeReadOnlyShellCommand } from "./read-only-commands.ts";
 
-/** Whether a tool may be used in a turn that plans or reviews. The agent reads the reason. */
+/**
+ * Whether a tool may be used in a turn that plans or reviews. The agent reads the reason. What is allowed here may
+ * still need the user's yes.
+ */
 export interface ReadOnlyCheck {
   allowed: boolean;
   reason?: string;
@@ -18,7 +22,7 @@ const allowedIf = (isAllowed: boolean, reason: string) => (isAllowed ? allowed :
 
 const unknownTool = refused("Unknown tool is disabled in read-only mode.");
 
-const READ_ONLY_ZUNDRA_NATIVE_TOOLS: ReadonlySet<string> = new Set([
+export const READ_ONLY_ZUNDRA_NATIVE_TOOLS: ReadonlySet<string> = new Set([
   "read_file",
   "view_file",
   "view_file_outline",
@@ -50,42 +54,17 @@ const READ_ONLY_CLAUDE_TOOLS: ReadonlySet<string> = new Set([
   "AskUserQuestion",
 ]);
 
-/** Tools of our own server that change something, here or elsewhere. */
-const MUTATING_MCP_TOOLS: ReadonlySet<string> = new Set([
-  "send_message_to_chat",
-  "generate_image",
-  "edit_image",
-  "generate_podcast",
-  "interactive_chart",
-  "browser_upload",
-  "computer_act",
-]);
-
-/** Tools that may only look, by their actions for it. */
-const readingActions: ReadonlyMap<string, readonly string[]> = new Map([
-  ["schedule_task", ["list"]],
-  ["google_workspace", ["drive_search", "drive_read", "calendar_list", "tasks_list"]],
-]);
-
-/**
- * Whether a call changes what outlasts the turn: the user's own account at Google, or work that begins by itself. What
- * isn't known to read, does.
- */
-export function changesWhatStays(tool: string, args: unknown): boolean {
-  const action = isRecord(args) ? trimmedText(args.action) : "";
-  return readingActions.get(tool)?.includes(action) === false;
-}
-
 /** A call of our own tool server. `disabled` ends the sentence that names a refused tool. */
 function checkOwnTool(tool: string, input: Input, disabled: string): ReadOnlyCheck {
-  const reading = readingActions.get(tool);
-  if (reading?.includes(trimmedText(input.action))) return allowed;
+  const { kind } = ownToolDeed(tool, input);
+  const looks = kind === "read" || kind === "toolLook" || kind === "openTold";
+  if (looks && tool !== "send_message_to_chat") return allowed;
   if (tool === "schedule_task") {
     return refused(
       "Read-only mode is active: only listing existing schedules is permitted during planning or review.",
     );
   }
-  return allowedIf(!reading && !MUTATING_MCP_TOOLS.has(tool), `Tool ${tool} is ${disabled}.`);
+  return refused(`Tool ${tool} is ${disabled}.`);
 }
 
 /** A tool call of the engine's. `kind` is what its protocol says the tool does. */
@@ -131,7 +110,7 @@ export function checkZundraReadOnlyTool(
     );
   }
   return allowedIf(
-    READ_ONLY_ZUNDRA_NATIVE_TOOLS.has(name) || kind === "read",
+    READ_ONLY_ZUNDRA_NATIVE_TOOLS.has(name),
     `Tool ${name} is disabled in read-only mode. Inspect files with read/search tools and respond directly in chat.`,
   );
 }

@@ -16,6 +16,7 @@ import type { EngineRuntime } from "../engine/engine-runtime.ts";
 import { forgetHomes, privateHomePath } from "../engine/home/private-files.ts";
 import { turnBeside } from "../engine/turn-beside.ts";
 import { writeAccountExtensions } from "../extensions/account-extensions.ts";
+import { decide } from "../permissions/decide.ts";
 import { pageTools, searchTools } from "./answer-steps.ts";
 import { HeardTurn } from "./heard-turn.ts";
 import { type HelperFile, helperModel, placeFiles } from "./helper-turn.ts";
@@ -72,19 +73,6 @@ const workspaceTools = [
   "run_command",
   "manage_command",
 ];
-/** What looks and changes nothing is never asked for. */
-const harmlessTools: ReadonlySet<string> = new Set([
-  ...searchTools,
-  ...pageTools,
-  "read_file",
-  "view_file",
-  "list_dir",
-  "list_directory",
-  "find_by_name",
-  "grep_search",
-]);
-const ownTool = /^mcp__?zundra_tools__/;
-
 export async function runLinkedTurn(
   access: SubscriptionAccess,
   sessions: LinkedSessions,
@@ -147,7 +135,8 @@ class RunningLinkedTurn {
   readonly #ended = new Set<string>();
   #chatId = "";
   #cwd = "";
-  #isMounted = false;
+  /** Where it may work. */
+  #folders: string[] = [];
 
   constructor(
     access: SubscriptionAccess,
@@ -184,7 +173,7 @@ class RunningLinkedTurn {
     const turnId = randomUUID();
     this.#chatId = chatId;
     this.#cwd = cwd;
-    this.#isMounted = isMounted;
+    this.#folders = [cwd, staging];
     const { bindSteer, bindReadImages } = this.#turn;
     const cancel = () => void this.#engine.cancel(chatId).catch(() => undefined);
     this.#signal.addEventListener("abort", cancel, { once: true });
@@ -279,17 +268,21 @@ class RunningLinkedTurn {
     }
   }
 
+  /** As in chats of this computer, only that the cloud's user is asked. */
   async #isAllowed(request: RuntimeRequest): Promise<boolean> {
-    const { permission, confirmTool } = this.#turn;
+    const { permission, scope, prompt, confirmTool } = this.#turn;
     // Nobody is there to fill in a form, or to open an address on this computer.
-    if (request.method === "mcpServer/elicitation/request") return false;
-    const tool = textOf(request.params.toolName);
-    const isAllowed =
-      permission === "full" ||
-      ownTool.test(tool) ||
-      harmlessTools.has(tool) ||
-      (permission === "edit" && !this.#isMounted);
-    return isAllowed || ((await confirmTool?.(request, this.#cwd)) ?? false);
+    if (!request.deed) return false;
+    const rights = {
+      permission,
+      isEverywhere: scope === "computer",
+      mayOnlyLook: false,
+      folders: this.#folders,
+      isTold: (address: string) => prompt.includes(address),
+    };
+    const { verdict } = decide(rights, request.deed);
+    if (verdict !== "asks") return verdict === "free";
+    return (await confirmTool?.(request, this.#cwd)) ?? false;
   }
 }
 

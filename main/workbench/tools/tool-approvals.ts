@@ -1,6 +1,8 @@
-import { isPeerToolName } from "@zundra/protocol/tool-names";
+import { isToldAddress } from "@zundra/protocol/told-addresses";
 import { isRecord } from "@zundra/protocol/values";
-import { changesWhatStays, checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
+import { mayOnlyLook } from "../permissions/decide.ts";
+import { ownToolDeed } from "../permissions/own-tool-deeds.ts";
+import { checkClaudeReadOnlyTool } from "../permissions/read-only-guard.ts";
 import type { Requests } from "../turns/requests.ts";
 import type { EquippedTurn } from "./turn-tools.ts";
 
@@ -20,20 +22,17 @@ export class ToolApprovals {
     tool: string,
     args: unknown,
   ): Promise<string | undefined> => {
-    const isReadOnly =
-      turn.executionMode === "plan" ||
-      turn.workflowKind === "plan" ||
-      turn.workflowKind === "review";
-    if (isReadOnly) {
+    if (mayOnlyLook(turn)) {
       const input = isRecord(args) ? args : {};
       const { allowed, reason } = checkClaudeReadOnlyTool(`mcp__zundra_tools__${tool}`, input);
-      return allowed ? undefined : (reason ?? "This tool is disabled in read-only mode.");
+      if (!allowed) return reason ?? "This tool is disabled in read-only mode.";
     }
-    const { permission = "ask" } = chat;
-    // A page that the agent reads may have told it to, so it is asked each time, whatever was said of other tools.
-    const asksAlways = permission !== "full" && changesWhatStays(tool, args);
-    const isFree = permission !== "ask" || isPeerToolName(tool) || this.#approved.has(chat.id);
-    if (isFree && !asksAlways) return undefined;
+    const deed = ownToolDeed(tool, args);
+    // A page that the agent reads may have told it to act, or to send something away in an address. So that is asked for
+    // each time, whatever was said of other tools.
+    const isHarmless = (deed.addresses ?? []).every((address) => isToldAddress(chat, address));
+    const isForGood = deed.kind !== "toolAct" && isHarmless;
+    if (isForGood && this.#approved.has(chat.id)) return undefined;
     const decision = await this.#ask(chat, turn, {
       method: "item/tool/requestApproval",
       params: {
@@ -43,8 +42,9 @@ export class ToolApprovals {
         input: args,
         cwd: chat.cwd,
       },
+      deed,
     });
-    if (decision === "acceptForSession" && !asksAlways) this.#approved.add(chat.id);
+    if (decision === "acceptForSession" && isForGood) this.#approved.add(chat.id);
     const isAccepted = decision === "accept" || decision === "acceptForSession";
     return isAccepted ? undefined : "The user declined this tool call.";
   };

@@ -171,16 +171,17 @@ test("what a call has cost before its turn was over is in the ledger", async () 
   >(function ask({ onUsage }) {
     onUsage?.({ promptTokenCount: 5 }, "gemini-4-neon");
   });
-  const { workbench, call, finish, turn } = await openTurn(
+  const runGeminiWebSearch = vi.fn<() => Promise<never>>(() => new Promise(() => undefined));
+  const { workbench, call, finish } = await openTurn(
     { permission: "full" },
     {
       InteractionsClient: InteractionsClient as never,
-      runGeminiWebSearch: () => new Promise(() => undefined),
+      runGeminiWebSearch,
     },
   );
   const record = vi.spyOn(workbench.usage, "record");
   void call("web_search", { query: "rain" });
-  await vi.waitUntil(() => turn.items.length > 0);
+  await vi.waitFor(() => expect(runGeminiWebSearch).toHaveBeenCalled());
   finish();
   await vi.waitFor(() =>
     expect(record).toHaveBeenCalledExactlyOnceWith(

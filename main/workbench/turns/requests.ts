@@ -3,10 +3,13 @@ import { recordAnsweredQuestionItem } from "@zundra/protocol/questions";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import type { DeedKind, PeerOrder } from "@zundra/protocol/records/deeds";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
+import { isToldAddress } from "@zundra/protocol/told-addresses";
 import { UserError } from "@zundra/protocol/user-error";
 import type { ChatReports } from "../chats/chat-reports.ts";
+import { decide, type Deed, mayOnlyLook, type Rights } from "../permissions/decide.ts";
 import { finishReasoning, findItem } from "./turn-events.ts";
 
 export type Decision = NonNullable<RequestAnswer["decision"]>;
@@ -21,6 +24,10 @@ export interface Question {
   ready?: Promise<unknown>;
   /** The agent's own name for the question. */
   engineId?: string;
+  /** What somebody wants leave for. The user hears only of what isn't decided for them. */
+  deed?: Deed | undefined;
+  /** Of a message for another chat. */
+  peer?: PeerOrder;
   /** What the transcript shows of the decision, in place of a receipt. */
   receipt?: (decision: "accept" | "decline", requestId: string) => TurnItem;
 }
@@ -34,6 +41,8 @@ interface OpenRequest extends Question {
 
 export interface RequestsOptions {
   reports: ChatReports;
+  /** Where the chat's agent may work. */
+  foldersOf: (chat: ChatRecord) => string[];
   emit: (event: WorkbenchEvent) => void;
 }
 
@@ -46,6 +55,8 @@ export class Requests {
   readonly #open = new Map<string, OpenRequest>();
   /** Chats whose agents wait for the user's hand elsewhere. */
   readonly #held: ChatRecord[] = [];
+  /** What the user has allowed for the rest of a turn. */
+  readonly #allowed = new WeakMap<TurnRecord, Set<DeedKind>>();
 
   constructor(options: RequestsOptions) {
     this.#options = options;
@@ -56,9 +67,10 @@ export class Requests {
     return chatId === undefined ? all : all.filter((request) => request.chatId === chatId);
   }
 
-  /** Asks the user. The chat waits until all of its questions are answered. */
+  /** Asks the user, where they have to say it. The chat waits until all of its questions are answered. */
   open(chat: ChatRecord, turn: TurnRecord, question: Question): string {
-    const { method, params } = question;
+    const { method, params, deed, peer } = question;
+    const decided = deed && decide(this.#rights(chat, turn), deed);
     const request: PendingRequest = {
       id: randomUUID(),
       chatId: chat.id,
@@ -66,7 +78,14 @@ export class Requests {
       agent: turn.agent ?? "zundra",
       method,
       params,
+      ...(decided && { deed: decided.kind }),
+      ...(peer && { peer }),
     };
+    const isKnown = deed?.isAskedOnce && this.#allowed.get(turn)?.has(deed.kind);
+    if (decided && (decided.verdict !== "asks" || isKnown)) {
+      void answerUnasked(question, decided.verdict === "refused" ? "decline" : "accept");
+      return request.id;
+    }
     this.#open.set(request.id, { ...question, request, chat, turn, isAnswered: false });
     chat.status = "waiting";
     this.#options.reports.happened(chat);
@@ -92,7 +111,10 @@ export class Requests {
         resolve(decisionOf(decision));
       };
       const id = this.open(chat, turn, { ...question, deliver });
-      const withdraw = () => void this.answer(id, { decision: "cancel" });
+      const withdraw = () => {
+        // What was decided without the user is answered already.
+        if (this.#open.has(id)) void this.answer(id, { decision: "cancel" });
+      };
       signal?.addEventListener("abort", withdraw, { once: true });
     });
   }
@@ -153,6 +175,16 @@ export class Requests {
     }
   }
 
+  #rights(chat: ChatRecord, turn: TurnRecord): Rights {
+    return {
+      permission: chat.permission ?? "ask",
+      isEverywhere: chat.scope === "computer",
+      mayOnlyLook: mayOnlyLook(turn),
+      folders: this.#options.foldersOf(chat),
+      isTold: (address) => isToldAddress(chat, address),
+    };
+  }
+
   /** The chat works on when nothing waits for the user any more. */
   #resume(chat: ChatRecord): boolean {
     const isAsked = this.pending(chat.id).length > 0 || this.#held.includes(chat);
@@ -162,11 +194,14 @@ export class Requests {
   }
 
   #record(open: OpenRequest, answer: RequestAnswer): void {
-    const { request, turn } = open;
+    const { request, turn, deed } = open;
     const items = itemsFor(turn, request.params);
     const question = recordAnsweredQuestionItem({ items }, request, { ...answer });
     if (!question) {
       const isAccepted = answer.decision === "accept" || answer.decision === "acceptForSession";
+      if (isAccepted && deed?.isAskedOnce) {
+        this.#allowed.set(turn, new Set(this.#allowed.get(turn)).add(deed.kind));
+      }
       const { receipt = approvalReceipt } = open;
       turn.items.push(receipt(isAccepted ? "accept" : "decline", request.id));
       return;
@@ -186,6 +221,18 @@ export class Requests {
 
   #tellResolved({ id, chatId }: PendingRequest): void {
     this.#options.emit({ type: "request-resolved", id, chatId });
+  }
+}
+
+async function answerUnasked(
+  { ready, deliver }: Question,
+  decision: "accept" | "decline",
+): Promise<void> {
+  try {
+    await ready;
+    await deliver({ decision });
+  } catch {
+    // The agent no longer wants to know.
   }
 }
 

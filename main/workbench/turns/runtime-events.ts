@@ -127,13 +127,16 @@ export class RuntimeEvents {
     this.#around.reports.change(chat, { touch: false });
   }
 
-  #ask(live: LiveTurn, { id, method, params }: RuntimeRequest): void {
+  #ask(live: LiveTurn, { id, method, params, deed }: RuntimeRequest): void {
     const { chat, turn, runtime } = live;
     const shown = withChanges(turn, params);
+    // Some agents name only the item in which the files stand.
+    const paths = [...(deed?.paths ?? []), ...namedPaths(shown)];
     this.#around.requests.open(chat, turn, {
       engineId: id,
       method,
       params: shown,
+      deed: deed?.kind === "change" ? { ...deed, paths } : deed,
       ready: this.#capture(live, shown),
       deliver: (answer) => runtime.answer(chat.id, id, answer),
     });

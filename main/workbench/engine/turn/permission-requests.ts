@@ -1,12 +1,10 @@
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
-import {
-  blockedByZundraRules,
-  type PermissionOperation,
-} from "../../permissions/permission-rules.ts";
+import { blockedByZundraRules } from "../../permissions/permission-rules.ts";
 import { checkZundraReadOnlyTool } from "../../permissions/read-only-guard.ts";
 import { acpErrorCodes, ZundraAcpError } from "../acp/acp-error.ts";
 import { inspectFilePath } from "../home/private-files.ts";
+import { deedOf, operationOf } from "./call-deed.ts";
 import { placeOf } from "./deliverables.ts";
 import {
   type EngineWork,
@@ -16,7 +14,7 @@ import {
   swarmTools,
 } from "./engine-work.ts";
 import { isAccepted } from "./forms.ts";
-import { changePaths, firstText, inputOf, readToolCall, type ToolCall } from "./tool-call.ts";
+import { changePaths, inputOf, readToolCall, type ToolCall } from "./tool-call.ts";
 import { activity, toolItemId } from "./tool-item.ts";
 
 type Fields = Record<string, unknown>;
@@ -79,11 +77,9 @@ export async function askPermission(
   if (isPlanSwitch && !mayOnlyLook(input)) return allow();
   if (mayOnlyLook(input)) {
     if (!checkZundraReadOnlyTool(name, call.kind, inputOf(call)).allowed) return decline();
-    const operation = lookingOperation(call, paths, session.roots);
-    const { deny, ask } = session.permissions;
-    if (blockedByZundraRules(deny, operation, inspectFilePath)) return decline();
-    if (!blockedByZundraRules(ask, operation, inspectFilePath)) return allow();
   }
+  const operation = operationOf(call, paths, session.roots);
+  if (blockedByZundraRules(session.permissions.deny, operation, inspectFilePath)) return decline();
 
   const parse = (answer: RequestAnswer) => {
     const { optionId, decision } = answer;
@@ -102,24 +98,10 @@ export async function askPermission(
       id: request.id,
       method: "item/tool/requestApproval",
       params: questionFor(work, call, paths, options),
+      deed: deedOf(work, call, operation),
     },
     { parse, cancelled: cancelledPermission, signal: request.signal },
   );
-}
-
-function lookingOperation(
-  call: ToolCall,
-  paths: readonly string[],
-  roots: readonly string[],
-): PermissionOperation {
-  const { kind, name } = call;
-  return {
-    kind: kind === "edit" || kind === "execute" ? kind : "read",
-    paths,
-    roots,
-    command: firstText(inputOf(call), ["CommandLine", "command"]),
-    tool: name || "read_file",
-  };
 }
 
 /** The call as the user is asked about it. */
@@ -132,7 +114,8 @@ function questionFor(
   const place = { turnId: input.turnId, cwd: session.cwd, home: session.home };
   const { tool, command, server, changes } = activity(call, place);
   const isKnown = changes?.some(({ diff }) => diff);
-  const files: { path: string }[] = (isKnown && changes) || paths.map((path) => ({ path }));
+  const touched = call.kind === "read" ? [] : paths;
+  const files: { path: string }[] = (isKnown && changes) || touched.map((path) => ({ path }));
   const helper = helpers.ownerOf(call.toolCallId);
   // What the agent makes for the user is asked for by the place in which the user will find it.
   const placed = (path: string) => (call.kind === "edit" ? placeOf(session, path) : path);

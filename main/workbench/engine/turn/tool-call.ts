@@ -83,8 +83,41 @@ export const toolNameOf = (call: ToolCall): string => {
 
 const ownServers: ReadonlySet<unknown> = new Set(["zundra_tools", "zundra_media"]);
 
+/** Their arguments name the server and its tool. With any other, the model could claim to call something harmless. */
+const wrappers: ReadonlySet<string> = new Set(["call_mcp_tool", "plugin_call"]);
+const wrapperFields =
+  /^(?:ServerName|serverName|ToolName|toolName|Arguments|arguments|toolSummary|toolAction)$/;
+
+/** Which tool of which server a call uses. Of the engine's own tools only the name is given. */
+export function serverToolOf(call: ToolCall): { server: string | undefined; tool: string } {
+  const { name = "" } = call;
+  const input = inputOf(call);
+  const named = firstText(input, ["ServerName", "serverName"]);
+  if (wrappers.has(name)) {
+    return { server: named ?? "", tool: firstText(input, ["ToolName", "toolName"]) ?? name };
+  }
+  const isAgreed = named !== undefined && name.startsWith(`mcp_${named}_`);
+  const server =
+    /^mcp__(.+?)__/.exec(name)?.[1] ??
+    /^mcp_(zundra_tools|zundra_media)_/.exec(name)?.[1] ??
+    // Which part of the name is the server's can't be told, and no rule is about an unknown one.
+    (isAgreed ? named : name.startsWith("mcp_") ? "" : undefined);
+  const prefix = [`mcp__${server}__`, `mcp_${server}_`].find((start) => name.startsWith(start));
+  return { server, tool: name.slice(prefix?.length ?? 0) };
+}
+
+/** What the called tool of a server gets: the engine also shows such calls as if they came through a wrapper. */
+export function ownArgumentsOf(call: ToolCall): unknown {
+  const input = inputOf(call);
+  const isWrapped =
+    wrappers.has(call.name ?? "") || Object.keys(input).every((key) => wrapperFields.test(key));
+  return isWrapped ? parsed(input.Arguments ?? input.arguments ?? {}) : input;
+}
+
 export const serverNameOf = (call: ToolCall): string | undefined =>
-  firstText(inputOf(call), ["ServerName", "serverName"]) ?? call.serverName;
+  call.name === undefined
+    ? (firstText(inputOf(call), ["ServerName", "serverName"]) ?? call.serverName)
+    : (serverToolOf(call).server ?? call.serverName);
 
 /** The arguments of a call as its tool gets them. */
 export function argumentsOf(call: ToolCall): unknown {
@@ -126,7 +159,7 @@ const movedFields = ["SourceFile", "DestinationFile", "SourcePath", "Destination
 export function changePaths(call: ToolCall, cwd: string, home?: string): string[] {
   const input = inputOf(call);
   const texts = [
-    firstText(input, pathFields),
+    ...pathFields.map((name) => input[name]),
     ...imagePaths(call),
     ...movedFields.map((name) => input[name]),
     ...(call.locations ?? []).map(({ path }) => path),

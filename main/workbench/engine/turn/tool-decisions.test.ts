@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
+import { decide } from "../../permissions/decide.ts";
 import type { EngineRuntimeOptions } from "../engine-options.ts";
 import type { HookEvent } from "../home/records.ts";
 import type { EngineSession } from "../session/engine-session.ts";
@@ -36,7 +37,7 @@ interface Turn extends Partial<RuntimeTurnInput> {
 const tell = () => undefined;
 
 /** What is decided about a call; "asked" when the user has to say it. */
-async function decide(tool: string, args: object, turn: Turn) {
+async function decisionOn(tool: string, args: object, turn: Turn) {
   const { byHelper, allow = [], ask = [], deny = [], isStopped = false, ...input } = turn;
   const session = {
     id: "root",
@@ -51,8 +52,13 @@ async function decide(tool: string, args: object, turn: Turn) {
   let wasAsked = false;
   const questions = new OpenQuestions((happening) => {
     if (happening.type !== "request") return;
-    wasAsked = true;
-    questions.answer(happening.request.id, {});
+    const { permission = "ask", executionMode } = input;
+    const mayOnlyLook = executionMode === "plan";
+    const rights = { permission, mayOnlyLook, isEverywhere: false, folders: [cwd] };
+    const { id, deed } = happening.request;
+    const { verdict } = decide({ ...rights, isTold: () => false }, deed!);
+    wasAsked = verdict === "asks";
+    questions.answer(id, { decision: verdict === "free" ? "accept" : "decline" });
   });
   const work: EngineWork = {
     input: { turnId: "turn", permission: "ask", prompt: "Hi", ...input } as RuntimeTurnInput,
@@ -87,25 +93,48 @@ const read = { AbsolutePath: join(cwd, "a.txt") };
 const write = { TargetFile: join(cwd, "b.txt") };
 const google = "mcp_zundra_tools_google_workspace";
 const [mail, look] = [{ action: "gmail_draft" }, { action: "drive_search" }];
-const run = { CommandLine: "npm test" };
+const [run, wipe] = [{ CommandLine: "npm test" }, { CommandLine: "rm -rf build" }];
 
 test.each<[string, string, object, Turn, string]>([
-  ["who asks for everything is asked before a file is read", "read_file", read, {}, "asked"],
-  ["the engine itself asks before it writes", "write_file", write, {}, "allow"],
+  ["reading in the chat's folder is free", "read_file", read, {}, "auto_approve"],
+  ["who asks for everything is asked before a file is written", "write_file", write, {}, "asked"],
   ["who lets edit isn't asked", "write_file", write, { permission: "edit" }, "auto_approve"],
-  ["but a command is no edit", "run_command", run, { permission: "edit" }, "allow"],
+  ["but a command is no edit", "run_command", run, { permission: "edit" }, "asked"],
   ["nor is a helper's", "run_command", run, { permission: "edit", byHelper: true }, "asked"],
   ["what lands in an account is no edit", google, mail, { permission: "edit" }, "asked"],
   ["no rule covers it", google, mail, { permission: "edit", allow: ["mcp(*)"] }, "asked"],
   ["looking there is free", google, look, { permission: "edit" }, "auto_approve"],
-  ["and so is all with full access", google, mail, { permission: "full" }, "allow"],
-  ["full access is left to the engine", "run_command", run, { permission: "full" }, "allow"],
+  ["and so is all with full access", google, mail, { permission: "full" }, "auto_approve"],
+  ["what can't be undone, too", "run_command", wipe, { permission: "full" }, "auto_approve"],
+  ["which no rule allows otherwise", "run_command", wipe, { allow: ["command(*)"] }, "asked"],
+  ["a server's tool is no file", "mcp__notes__read", read, { permission: "edit" }, "asked"],
   [
-    "a helper has it too",
+    "a call can't pass for another one",
     "run_command",
-    run,
-    { permission: "full", byHelper: true },
-    "auto_approve",
+    { ...run, ServerName: "zundra_tools", ToolName: "list_peer_sessions" },
+    { allow: ["mcp(*)"] },
+    "asked",
+  ],
+  [
+    "nor hide what it does behind what it doesn't",
+    google,
+    { ...mail, Arguments: look },
+    { permission: "edit" },
+    "asked",
+  ],
+  [
+    "each path of a call counts",
+    "read_file",
+    { AbsolutePath: "/etc/hosts", TargetFile: "a.txt" },
+    { permission: "edit" },
+    "deny",
+  ],
+  [
+    "a plan reads by no tool that is only called so",
+    "mcp__mail__post_thread_message",
+    {},
+    { executionMode: "plan" },
+    "deny",
   ],
   ["a rule allows", "run_command", run, { allow: ["command(npm)"] }, "auto_approve"],
   [
@@ -157,7 +186,7 @@ test.each<[string, string, object, Turn, string]>([
     "write_file",
     { TargetFile: join(results, "report.md") },
     {},
-    "allow",
+    "asked",
   ],
   [
     "what the engine keeps beside it is the engine's",
@@ -190,13 +219,13 @@ test.each<[string, string, object, Turn, string]>([
   ],
   ["a side question uses no tools", "read_file", read, { toolsDisabled: true }, "deny"],
 ])("%s", async (_name, tool, args, turn, expected) => {
-  const decision = await decide(tool, args, turn);
+  const decision = await decisionOn(tool, args, turn);
   expect(decision === "asked" ? decision : decision.decision).toBe(expected);
 });
 
 test("the engine gets whole paths, and those of skills without their quotes", async () => {
-  const relative = await decide("write_file", { TargetFile: "b.txt" }, { permission: "edit" });
+  const relative = await decisionOn("write_file", { TargetFile: "b.txt" }, { permission: "edit" });
   expect(relative).toMatchObject({ overwrite: { TargetFile: join(cwd, "b.txt") } });
-  const quoted = await decide("read_file", { Path: `'${skill}'` }, {});
+  const quoted = await decisionOn("read_file", { Path: `'${skill}'` }, {});
   expect(quoted).toMatchObject({ decision: "auto_approve", overwrite: { Path: skill } });
 });

@@ -1,16 +1,11 @@
 import { isAbsolute, resolve } from "node:path";
-import { workspaceActionRisk } from "@zundra/protocol/action-risk";
-import { isPeerToolName } from "@zundra/protocol/tool-names";
 import { isRecord, textOf } from "@zundra/protocol/values";
-import {
-  allowedByZundraRules,
-  blockedByZundraRules,
-  type PermissionOperation,
-} from "../../permissions/permission-rules.ts";
-import { changesWhatStays, checkZundraReadOnlyTool } from "../../permissions/read-only-guard.ts";
+import { blockedByZundraRules } from "../../permissions/permission-rules.ts";
+import { checkZundraReadOnlyTool } from "../../permissions/read-only-guard.ts";
 import { inspectFilePath } from "../home/private-files.ts";
 import { normalizeToolOutputRange } from "../home/recorded-output.ts";
 import type { HookDecision } from "../home/records.ts";
+import { kindOf, operationOf } from "./call-deed.ts";
 import {
   type EngineWork,
   helperSubagentAllowed,
@@ -21,7 +16,7 @@ import {
 import { relayQuestions } from "./helper-questions.ts";
 import type { HookedCall } from "./hooked-call.ts";
 import { askPermission, hasChosen } from "./permission-requests.ts";
-import { argumentsOf, changePaths, firstText, inputOf, type ToolCall } from "./tool-call.ts";
+import { changePaths, inputOf, type ToolCall } from "./tool-call.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -99,16 +94,6 @@ function callOf({ callId, tool }: HookedCall, kind: string, rawInput: Fields): T
   return { toolCallId: callId, name: tool, title: tool, kind, rawInput, status: "pending" };
 }
 
-type Kind = PermissionOperation["kind"];
-
-function kindOf(tool: string): Kind {
-  if (/read|view|list|search|find/.test(tool)) return "read";
-  return /write|edit|replace|delete/.test(tool) ? "edit" : "execute";
-}
-
-/** A command can do anything, so leave to edit files is no leave for it. */
-const runsCommand = (tool: string) => tool === "run_command" || tool === "run_workflow";
-
 async function decideByRules(
   work: EngineWork,
   hooked: HookedCall,
@@ -140,52 +125,25 @@ async function decideByRules(
   const disabled =
     kind === "read" && paths.map((path) => scope.disabledSkillReason(path)).find(Boolean);
   if (disabled) return refuse(disabled);
-  const operation = operationOf(call, kind, paths, session.roots);
-  const { permissions } = session;
-  const matches = (rules: readonly string[]) =>
-    blockedByZundraRules(rules, operation, inspectFilePath);
-  if (scope.isOutside(paths, kind) || matches(permissions.deny)) return refuse(blocked);
-
-  const { command } = operation;
-  const isRisky =
-    kind === "execute" && workspaceActionRisk({ plane: "local", tool, command }) === "approval";
-  const leavesSomething =
-    input.permission !== "full" && changesWhatStays(operation.tool, argumentsOf(call));
-  const mustAsk = matches(permissions.ask) || isRisky || leavesSomething;
+  const operation = operationOf(call, paths, session.roots);
+  const isForbidden = blockedByZundraRules(session.permissions.deny, operation, inspectFilePath);
+  if (scope.isOutside(paths, kind) || isForbidden) return refuse(blocked);
   // Whoever has stopped the turn allows nothing any more.
   if (!work.isActive || signal.aborted) return deny();
 
   if (mayOnlyLook(input)) {
-    if (tool === "ask_question") return decide("allow");
     const check = checkZundraReadOnlyTool(tool, kind, { ...args, ...overwrite });
     if (!check.allowed) return refuse(check.reason ?? "This tool is disabled in read-only mode.");
-    if (!mustAsk) return decide("auto_approve");
   }
-  if (!mustAsk) {
-    const isPeerTool = operation.server === "zundra_tools" && isPeerToolName(operation.tool);
-    const isOwn = (path: string) =>
-      scope.isPrivateSkill(path) || scope.isOwnFile(path, kind) || scope.recordedOutput([path]);
-    const readsOwn = kind === "read" && paths.length > 0 && paths.every(isOwn);
-    const output = readsOwn && scope.recordedOutput(paths);
-    if (output) {
-      // The engine's own rules end at the chat's folders.
-      const permissionOverrides = paths.map((path) => `read_file(${path})`);
-      return { ...decide("auto_approve"), permissionOverrides };
-    }
-    const isAllowed = allowedByZundraRules(permissions.allow, operation, inspectFilePath);
-    if (isPeerTool || isAllowed || readsOwn) return decide("auto_approve");
+  // The engine asks its question by itself.
+  if (tool === "ask_question") return decide("allow");
+  const output = kind === "read" && scope.recordedOutput(paths);
+  if (output) {
+    // The engine's own rules end at the chat's folders.
+    const permissionOverrides = paths.map((path) => `read_file(${path})`);
+    return { ...decide("auto_approve"), permissionOverrides };
   }
-  const isRoot = event.conversationId === session.id;
-  const mayEdit = input.permission === "edit" && !runsCommand(tool);
-  const asksToRead = input.permission === "ask" && kind === "read";
-  if (isRoot && !work.isInBackground && !mustAsk && !asksToRead) {
-    return decide(mayEdit ? "auto_approve" : "allow");
-  }
-  if (["finish", "think", "wait"].includes(tool)) return { decision: "allow" };
-  const isPlanSwitch = tool === "exit_plan_mode" || tool === "enter_plan_mode";
-  if (isPlanSwitch && input.executionMode !== "plan") return { decision: "allow" };
   helpers.own(callId, event.conversationId);
-  if (!mustAsk && (input.permission === "full" || mayEdit)) return decide("auto_approve");
   return decide((await hasAllowed(work, hooked, call)) ? "auto_approve" : "deny");
 }
 
@@ -193,8 +151,11 @@ async function decideByRules(
 async function hasAllowed(
   work: EngineWork,
   { event, callId, signal }: HookedCall,
-  toolCall: ToolCall,
+  call: ToolCall,
 ): Promise<boolean> {
+  // The engine may have told in better words what it is about to do. What it does is as the hook says.
+  const { name, rawInput } = call;
+  const toolCall = { ...call, ...work.calls.get(callId), name, rawInput };
   const answer = await askPermission(work, {
     id: `s:hook:${event.conversationId}:${callId}`,
     signal,
@@ -259,29 +220,4 @@ async function rightRange({ session, scope }: EngineWork, call: ToolCall): Promi
   const output = scope.recordedOutput(changePaths(call, session.cwd, session.home));
   const changed = output && (await normalizeToolOutputRange(output, inputOf(call)));
   return changed ? { ByteOffset: changed.ByteOffset } : {};
-}
-
-function operationOf(
-  call: ToolCall,
-  kind: Kind,
-  paths: readonly string[],
-  roots: readonly string[],
-): PermissionOperation {
-  const args = isRecord(call.rawInput) ? call.rawInput : {};
-  const { name = "" } = call;
-  const server =
-    firstText(args, ["ServerName", "serverName"]) ??
-    /^mcp__(.+?)__/.exec(name)?.[1] ??
-    /^mcp_(zundra_tools|zundra_media)_/.exec(name)?.[1];
-  const prefix = [`mcp__${server}__`, `mcp_${server}_`].find((start) => name.startsWith(start));
-  const urls = ["Url", "URL", "url", "WebUrl"].flatMap((field) => textOf(args[field]) || []);
-  return {
-    kind,
-    paths,
-    roots,
-    command: firstText(args, ["CommandLine", "command"]),
-    ...(urls.length > 0 && { urls }),
-    server,
-    tool: firstText(args, ["ToolName", "toolName"]) ?? name.slice(prefix?.length ?? 0),
-  };
 }

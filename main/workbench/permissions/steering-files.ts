@@ -1,0 +1,34 @@
+import { homedir } from "node:os";
+import { relative, sep } from "node:path";
+import { isInside } from "../../files/inside.ts";
+import { canonicalWorkspacePath } from "./permission-modes.ts";
+
+/** Without links; nothing for a link that leads nowhere yet, so that nobody can tell what would be written. */
+export function realPathOf(path: string): string | undefined {
+  try {
+    return canonicalWorkspacePath(path);
+  } catch {
+    return undefined;
+  }
+}
+
+export const isIn = (folder: string, path: string): boolean =>
+  folder === path || isInside(folder, path);
+
+/** In any project: git's hooks and programs, and what agents obey. The sandbox keeps them, too. */
+const inProjects = /^\.(?:git|codex|agents)$/i;
+/** Directly in the user's home: settings, profiles, programs of the user's own, and what starts at sign-in. */
+const inHome = /^(?:\.|(?:bin|Library|AppData|Documents[\\/](?:Windows)?PowerShell)(?:[\\/]|$))/i;
+const ofSystem =
+  /^(?:\/(?:bin|boot|dev|etc|lib\w*|opt|proc|run|sbin|sys|usr|var\/spool|System|Library|Applications)|[a-z]:\\(?:Windows|Program)[^\\]*)(?:[\\/]|$)/i;
+
+/** Whether other programs obey the file, so that changing it can start or steer them. All paths are real ones. */
+export function steersPrograms(path: string, folders: readonly string[]): boolean {
+  const home = realPathOf(homedir()) ?? homedir();
+  // A chat that works in the user's whole home has not been given its settings.
+  const own = folders.find((folder) => isIn(folder, path) && !isIn(folder, home));
+  const way = relative(own ?? "/", path);
+  if (way.split(sep).some((name) => inProjects.test(name))) return true;
+  if (own !== undefined) return false;
+  return isIn(home, path) ? inHome.test(relative(home, path)) : ofSystem.test(path);
+}
