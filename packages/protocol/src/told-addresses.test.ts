@@ -12,6 +12,11 @@ const page = (text: string, url = "https://b.example/") => ({
 
 test.each([
   ["the user", true, { type: "userMessage", text: `Look (${address}).` }],
+  [
+    "the user, who leaves out the beginning",
+    true,
+    { type: "userMessage", text: "a.example/c.png?d=1" },
+  ],
   ["a search", true, search({ mediaResult: { sources: [{ url: address }] } })],
   ["a search of Claude Code's", true, { tool: "WebSearch", result: `[{"url":"${address}"}]` }],
   ["a page that was read", true, { tool: "read_url", result: `See ${address}` }],

@@ -53,7 +53,10 @@ function wholeAddress(address: string): Test {
 function tells(item: TurnItem, address: string): boolean {
   const isWhole = wholeAddress(address);
   const { type, text, content, server, result, mediaResult, results, items = [] } = item;
-  if (type === "userMessage") return holds([text, content], isWhole);
+  if (type === "userMessage") {
+    const isNamed = wholeAddress(address.replace(/^https?:\/\/(?:www\.)?/, ""));
+    return holds([text, content], (said) => isWhole(said) || isNamed(said));
+  }
   if (type === "agentMessage" || type === "reasoning") return false;
   if (items.some((inner) => tells(inner, address))) return true;
   // What the agent has asked for comes back with each answer.

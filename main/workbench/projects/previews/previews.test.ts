@@ -61,6 +61,18 @@ test("a project that is started twice has one server, which two windows share", 
   expect(states.map(({ revision }) => revision)).toEqual([1, 2]);
 });
 
+test("what opened by itself has no network until the user starts it", async () => {
+  await previews.action(scope, site, "show");
+  await become("running");
+  expect(states.at(-1)).toMatchObject({ offline: true });
+  await previews.action(scope, site, "show");
+  expect(states).toHaveLength(2);
+  await previews.action(scope, site, "start");
+  expect(states.at(-1)).toMatchObject({ status: "running" });
+  expect(states.at(-1)).not.toHaveProperty("offline");
+  expect(leases).toHaveLength(1);
+});
+
 test("a server that can't be ended says so, and is ended at the next try", async () => {
   await previews.action(scope, site, "start");
   await become("running");
