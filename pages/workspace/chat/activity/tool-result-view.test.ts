@@ -16,6 +16,7 @@ test.each([
   ["Image saved to /a/b.png. Source: Google API.", shared],
   ["Created At: now\nCompleted At: later\n\nDone.", { text: "Done." }],
   ['{"message":"Done."}', { text: "Done." }],
+  ["a\u202Egpj.exe", { text: String.raw`a\u202egpj.exe` }],
   [{ rows: [] }, { text: "No rows returned." }],
   [{ entries: [] }, { text: "Empty folder" }],
   [{ results: [], summary: "x" }, { text: "x" }],

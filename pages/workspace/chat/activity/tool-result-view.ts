@@ -3,6 +3,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { parseJson } from "../../facts/tools/tool-call.ts";
 import { toolCatalogEntry } from "../../facts/tools/tool-catalog.ts";
 import type { ToolCatalogEntry } from "../../facts/tools/tool-catalog.ts";
+import { withVisibleMarks } from "../../facts/visible-marks.ts";
 import { isSavedNotice, partTexts, stripCreatedAtHeader } from "./result-text.ts";
 import { fieldRows, isScalar, stripSearchSuggestions, valueText } from "./value-rows.ts";
 import type { ValueRow } from "./value-rows.ts";
@@ -53,7 +54,7 @@ function viewOfText(given: string, t: Translate, depth: number): ToolResultView 
   const text = stripCreatedAtHeader(given).trim();
   if (/^[[{]/.test(text)) return viewOf(parseJson(text, "[{"), t, depth + 1);
   const isForAgent = !text || isSavedNotice(text) || machineText.test(text) || isBase64(text);
-  return isForAgent ? sharedResult(t) : { text };
+  return isForAgent ? sharedResult(t) : { text: withVisibleMarks(text) };
 }
 
 function viewOfList(list: readonly unknown[], t: Translate, depth: number): ToolResultView {

@@ -3,6 +3,7 @@ import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
 import { isRecord, textStart } from "@zundra/protocol/values";
 import { rememberedByText } from "../../facts/tools/remembered.ts";
 import { parseJson, toolDisplayName } from "../../facts/tools/tool-call.ts";
+import { withVisibleMarks } from "../../facts/visible-marks.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -90,7 +91,7 @@ export function valueText(value: unknown): string {
   const shown = text.replace(/https?:\/\/[^\s<>"')\]]+/gi, (address) =>
     isGroundingRedirectHost(address) ? "Source" : address,
   );
-  return textStart(shown, maxLength);
+  return withVisibleMarks(textStart(shown, maxLength));
 }
 
 type Scalar = string | number | boolean;

@@ -1,7 +1,6 @@
 import type { MouseEvent, ReactNode } from "react";
 import { Icon } from "../../../kit/icons/icon.tsx";
 import type { IconName } from "../../../kit/icons/icon.tsx";
-import { withVisibleMarks } from "../../../facts/visible-marks.ts";
 import "./detail-row.css";
 
 interface DetailRowProps {
@@ -93,7 +92,7 @@ export function DetailFields({ fields }: FieldsProps) {
         // oxlint-disable-next-line react/no-array-index-key -- two values may have one name
         <div key={index}>
           <dt>{label}</dt>
-          <dd dir="auto">{typeof value === "string" ? withVisibleMarks(value) : value}</dd>
+          <dd dir="auto">{value}</dd>
         </div>
       ))}
     </dl>
