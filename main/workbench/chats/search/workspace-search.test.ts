@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { SearchOptions } from "@zundra/protocol/records/search";
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { ManualClock } from "../../../../tests/doubles/manual-clock.ts";
 import { ChatStore } from "../chat-store.ts";
 import { searchTerms } from "@zundra/protocol/chat-search/search-ranking";
@@ -112,6 +112,28 @@ test("pages are bounded, and a snippet shows the place", async () => {
   expect([first.results.length, first.total]).toEqual([1, 4]);
   const [last] = (await find("needle", { offset: 3, limit: 500 })).results;
   expect(last?.snippet).toMatch(/^….{55}needle.{139}…$/);
+});
+
+test("names are found before the texts of other chats are read, and more is told as it is found", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  await addChat("Garden beds", [say("Nothing")]);
+  for (let count = 0; count < 3; count += 1) await addChat("Chat", [say("The garden")]);
+  const store = open();
+  const read = vi.spyOn(store, "peek").mockImplementation(async (...asked) => {
+    vi.advanceTimersByTime(60);
+    return ChatStore.prototype.peek.apply(store, asked);
+  });
+  const told: [number, string[]][] = [];
+  const search = new WorkspaceSearch(store, { list: () => projects });
+  await search.query("garden", {}, undefined, ({ results }) =>
+    told.push([read.mock.calls.length, results.map(({ title }) => title)]),
+  );
+  const names = ["Garden", "Garden beds"];
+  expect(told).toEqual([
+    [2, [...names, "Chat", "Chat"]],
+    [4, [...names, "Chat", "Chat", "Chat"]],
+  ]);
 });
 
 test("refuses what is no search, and ends when it is cancelled", async () => {

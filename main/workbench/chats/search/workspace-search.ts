@@ -16,7 +16,7 @@ const maximumQueryLength = 512;
 const maximumCachedChats = 200;
 /** Without a query, files are taken from this many of the newest chats. */
 const browsedChats = 24;
-/** A search that takes longer tells what it has found by then. */
+/** So often a search tells what it has found by then. */
 const patienceMs = 100;
 
 const kinds = new Set<unknown>([undefined, "chat", "message", "chats", "attachment", "project"]);
@@ -47,7 +47,10 @@ export class WorkspaceSearch {
     this.#projects = projects;
   }
 
-  /** `onFirstResults` is called once when the search takes long, with what was found until then. */
+  /**
+   * Names come first, since they are in memory; then all texts are read. As long as that takes, `onFirstResults` is
+   * called whenever more was found, with all that was found until then.
+   */
   async query(
     query: unknown,
     options: unknown = {},
@@ -60,25 +63,31 @@ export class WorkspaceSearch {
     const filter = readOptions(options);
     const ranking = new SearchRanking(query, filter.kind, readPage(filter));
     const mayHold = wordTest(ranking.terms);
-    const started = performance.now();
-    let tellFirstResults = onFirstResults;
+    let toldAt = performance.now();
+    let told = 0;
 
     const projects = this.#projects.list(true);
-    for (const listed of this.#listChats(filter, ranking.terms, projects)) {
-      signal?.throwIfAborted();
-      await this.#searchChat(listed, ranking, filter, mayHold);
-      if (tellFirstResults && performance.now() - started > patienceMs) {
-        tellFirstResults(ranking.reply());
-        tellFirstResults = undefined;
-      }
+    const listed: ListedChat[] = [];
+    for (const chat of this.#listChats(filter, ranking.terms, projects)) {
+      await nextStep();
+      listed.push(chat);
+      ranking.add(describeChat(chat.chat, chat.project, chat.archived));
     }
-    signal?.throwIfAborted();
     if (filter.agent === undefined) {
       for (const project of projects) {
         const isHidden = project.state === "archived" && filter.includeArchived !== true;
         if (project.state !== "removed" && !isHidden) ranking.add(describeProject(project));
       }
     }
+    for (const chat of listed) {
+      signal?.throwIfAborted();
+      await this.#searchTexts(chat, ranking, filter, mayHold);
+      if (ranking.total === told || performance.now() - toldAt < patienceMs) continue;
+      onFirstResults?.(ranking.reply());
+      toldAt = performance.now();
+      told = ranking.total;
+    }
+    signal?.throwIfAborted();
     return ranking.reply();
   }
 
@@ -106,14 +115,13 @@ export class WorkspaceSearch {
     for (const id of this.#cache.keys()) if (!newest.has(id)) this.#cache.delete(id);
   }
 
-  async #searchChat(
+  async #searchTexts(
     listed: ListedChat,
     ranking: SearchRanking,
     { kind }: SearchOptions,
     mayHold: WordTest,
   ): Promise<void> {
-    const { chat, project, archived, position } = listed;
-    ranking.add(describeChat(chat, project, archived));
+    const { archived, position } = listed;
     const isBrowsing = ranking.terms.length === 0;
     const wantsFiles = kind === undefined || kind === "attachment";
     if (isBrowsing && (!wantsFiles || position >= browsedChats)) return;

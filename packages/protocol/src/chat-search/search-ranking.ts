@@ -54,6 +54,11 @@ export class SearchRanking {
     this.#page = page;
   }
 
+  /** How many were found of the kind that is looked for. */
+  get total(): number {
+    return this.#total;
+  }
+
   add(document: SearchDocument): void {
     if (!this.terms.every((term) => document.folded.includes(term))) return;
     const { kind } = document.result;

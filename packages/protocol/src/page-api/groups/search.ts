@@ -11,7 +11,7 @@ export const search = {
     [{ query: longText }, { options: z.nullish(input<SearchOptions>()) }],
     searchReplySchema,
   ),
-  /** Of a search that takes long: what it has found by now. */
+  /** Of a search that takes long: all that it has found by now, whenever that has become more. */
   onFirstResults: event(
     "workspace:search-results",
     record({ query: z.string(), reply: searchReplySchema }),
