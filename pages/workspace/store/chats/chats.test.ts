@@ -81,6 +81,19 @@ overBoth(
   },
 );
 
+test("a page begins in the chat that was shown last, and what was begun for a new one stays there", async () => {
+  const { store, ids, reopen } = await openOver("this computer", "Tides");
+  store.composer.setDraft("Some words");
+  await store.chats.selectChat(ids[0]);
+  await settled();
+  store.destroy();
+  const next = await reopen();
+  await settled();
+  expect(next.getSnapshot()).toMatchObject({ selected: ids[0], draft: "" });
+  next.chats.stepNavigation(-1);
+  expect(next.composer.sessionOf("work", null)).toMatchObject({ draft: "Some words" });
+});
+
 test("a first message makes its chat, with the files and settings of the composer", async () => {
   const { main, program, store } = await openPageStore();
   await store.composer.attachFiles(["/a"]);

@@ -38,7 +38,7 @@ export class DraftRestorer {
     const session = composer.savedSession(key) ?? (await this.#readAgain(key));
     if (!session || !isSameAccount()) return;
     const { session: shown } = composer;
-    const isFree = () => composer.isCurrent({ session: shown }) && !hasContent(shown);
+    const isFree = () => composer.isCurrent({ session: shown }) && composer.isUntouched;
     const { clientMessageId, submissionChatId } = session;
     const chatId = submissionChatId ?? session.selected;
     // It may have been deleted while the page was closed, and nobody knows of its messages any more.
@@ -76,7 +76,8 @@ export class DraftRestorer {
   #show(session: ComposerSession): void {
     const { composer, notices, translate, selectChat } = this.#options;
     const { pending, selected } = session;
-    if (!composer.isCurrent({ session })) composer.preserveNewDraft();
+    // Only another new chat needs its place.
+    if (selected === null && !composer.isCurrent({ session })) composer.preserveNewDraft();
     delete session.pending;
     composer.enter(session, { draftsShown: false, chatLoadFailed: false });
     if (pending) composer.showRecovery();

@@ -71,6 +71,8 @@ export class Composer {
   readonly #attachments: Attachments;
   readonly #staged: StagedChats;
   #session: ComposerSession;
+  /** What the page began with, as it was saved. */
+  #loaded: ComposerSession | undefined;
   /** What was written when a message came back that may not have been sent. */
   #recovered: Pick<ComposerSession, "draft" | "attachments"> | undefined;
   #recoveryEnd: ReturnType<typeof setTimeout> | undefined;
@@ -111,6 +113,13 @@ export class Composer {
   /** The one that is shown. */
   get session(): ComposerSession {
     return this.#session;
+  }
+
+  /** Nobody has written anything here since the page began. */
+  get isUntouched(): boolean {
+    const { draft, attachments } = this.#session;
+    const isLoaded = this.#loaded?.draft === draft && this.#loaded.attachments === attachments;
+    return isLoaded || !hasContent(this.#session);
   }
 
   readonly setDraft = (draft: string): void => {
@@ -325,7 +334,10 @@ export class Composer {
       this.#sessions.add(restoredSession(entry), !entry.clientMessageId && !entry.pending);
     }
     const shown = this.sessionOf(this.#session.module, this.#session.selected);
-    if (shown && shown !== this.#session) this.enter(shown);
+    if (shown && shown !== this.#session) {
+      this.enter(shown);
+      this.#loaded = { ...shown };
+    }
     return draftToRestore(saved);
   };
 
@@ -352,6 +364,7 @@ export class Composer {
   forgetAccount(next: WorkspaceSnapshot): void {
     clearTimeout(this.#recoveryEnd);
     this.#recovered = undefined;
+    this.#loaded = undefined;
     this.#sessions.clear();
     this.#session = { ...contentOf(next) };
     this.#sessions.put(this.#session);
