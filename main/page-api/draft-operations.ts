@@ -18,6 +18,11 @@ export function draftOperations(drafts: WindowDrafts): HandlersOf<"drafts"> {
         return { saved: false, error: draftNotSaved };
       }
     },
+    "drafts:left": (_page, chatId) => drafts.left(chatId),
+    "drafts:taken"(_page, owner, key) {
+      drafts.taken(owner, key);
+      return true;
+    },
     async "drafts:open"(_page, owner, key) {
       await drafts.open(owner, key);
       return true as const;

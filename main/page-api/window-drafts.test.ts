@@ -99,6 +99,20 @@ test("a closed window's drafts come back where they are asked for, from the want
   await expect(drafts.open(owner, "work:none")).rejects.toThrow("This saved draft is unavailable.");
 });
 
+test("what a closed window has left for a chat is there for the others until one takes it", async () => {
+  const [first, second] = [openWindow({ latest: true }), openWindow({ latest: true })];
+  await drafts.load(first);
+  await drafts.load(second);
+  void drafts.save(second, edit([newKey, chatKey], entry(newKey, "1"), entry(chatKey, "2")));
+  expect(await drafts.left(chatId)).toBeNull();
+  second.window.close();
+  const left = await drafts.left(chatId);
+  expect(left?.entry).toMatchObject({ draft: "2", attachments: [{ unavailable: false }] });
+  drafts.taken(left?.owner ?? "", chatKey);
+  expect(await drafts.left(chatId)).toBeNull();
+  expect(onDisk()).toEqual(["1"]);
+});
+
 test("files of a chat in the cloud are there when they lie with it or may still be used from here", async () => {
   const window = openWindow({ latest: true });
   await drafts.load(window);

@@ -4,6 +4,7 @@ import type {
   DraftEntry,
   DraftProblem,
   DraftSnapshot,
+  LeftDraft,
   SavedDraft,
 } from "@zundra/protocol/records/drafts";
 import { type Clock, steadyClock } from "@zundra/system/clock";
@@ -106,6 +107,17 @@ export class WindowDrafts {
     const uid = this.#account();
     this.flush();
     return this.#options.store.list(uid);
+  }
+
+  async left(chatId: string): Promise<LeftDraft | null> {
+    const uid = this.#account();
+    this.flush();
+    const left = this.#options.store.leftFor(uid, chatId);
+    return left ? { ...left, entry: await this.#withAvailability(left.entry) } : null;
+  }
+
+  taken(owner: string, key: string): void {
+    this.#options.store.removeLeft(this.#account(), owner, key);
   }
 
   /** Shows the window that has the draft, or a new one. */

@@ -216,6 +216,7 @@ export class ProgramDouble {
               updatedAt: chats.now(),
             })),
         ),
+      "drafts:left": () => null,
       "drafts:save": (changes) => {
         if (!this.#uid) return { saved: false, error: "The window has no drafts." };
         const saved = window.drafts.get(this.#uid) ?? { currentKey: "", entries: [] };

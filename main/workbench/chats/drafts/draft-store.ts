@@ -5,6 +5,7 @@ import type {
   DraftEntry,
   DraftProblem,
   DraftSnapshot,
+  LeftDraft,
   SavedDraft,
 } from "@zundra/protocol/records/drafts";
 import { sha256 } from "@zundra/system/sha256";
@@ -61,10 +62,7 @@ export class DraftStore {
     if (previous && previous.account !== sha256(account)) throw new Error("Invalid draft account.");
     const { snapshot, problems } = savableDrafts(previous?.snapshot, drafts);
     const saved = { account: sha256(account), snapshot, updatedAt: new Date().toISOString() };
-    const windows = { ...this.#windowsWorthKeeping(), [owner]: saved };
-    const document: DraftDocument = { version: 1, windows };
-    this.#file.write(document);
-    this.#document = document;
+    this.#write({ ...this.#windowsWorthKeeping(), [owner]: saved });
     return problems;
   }
 
@@ -82,6 +80,26 @@ export class DraftStore {
         })),
       )
       .toSorted(newestFirst);
+  }
+
+  /** What a closed window has left for the chat, the newest first; nothing while an open one has a draft for it. */
+  leftFor(account: string, chatId: string): LeftDraft | undefined {
+    const drafts = this.#windowsOf(account)
+      .toSorted(([, a], [, b]) => newestFirst(a, b))
+      .flatMap(([owner, { snapshot }]) => snapshot.entries.map((entry) => ({ owner, entry })))
+      .filter(({ entry }) => entry.selected === chatId && hasContent(entry));
+    if (drafts.some(({ owner }) => this.#claimed.has(owner))) return undefined;
+    // A message on its way may have arrived.
+    return structuredClone(drafts.find(({ entry }) => !entry.pending && !entry.clientMessageId));
+  }
+
+  /** Another window has it now. */
+  removeLeft(account: string, owner: string, key: string): void {
+    const saved = this.#document.windows[owner];
+    if (!saved || saved.account !== sha256(account) || this.#claimed.has(owner)) return;
+    const entries = saved.snapshot.entries.filter((entry) => entry.key !== key);
+    const snapshot = { ...saved.snapshot, entries };
+    this.#write({ ...this.#document.windows, [owner]: { ...saved, snapshot } });
   }
 
   /** Adds to the window's draft for the chat; tells whether it has one. */
@@ -109,6 +127,12 @@ export class DraftStore {
         (entry) =>
           entry.stagedChatId === chatId || (entry.selected === chatId && hasContent(entry)),
       );
+  }
+
+  #write(windows: DraftDocument["windows"]): void {
+    const document: DraftDocument = { version: 1, windows };
+    this.#file.write(document);
+    this.#document = document;
   }
 
   #windowsOf(account: string): [owner: string, SavedWindow][] {

@@ -103,3 +103,7 @@ export const savedDraftSchema = record({
   updatedAt: time,
 });
 export type SavedDraft = z.infer<typeof savedDraftSchema>;
+
+/** What was written for a chat in a window that is closed. */
+export const leftDraftSchema = record({ owner: z.string(), entry: draftEntrySchema });
+export type LeftDraft = z.infer<typeof leftDraftSchema>;

@@ -94,6 +94,29 @@ test("a page begins in the chat that was shown last, and what was begun for a ne
   expect(next.composer.sessionOf("work", null)).toMatchObject({ draft: "Some words" });
 });
 
+test.each([
+  ["", "From elsewhere", 1],
+  ["Mine", "Mine", 0],
+])(
+  "beside %j, what a closed window has left for a chat is shown there: %j",
+  async (own, shown, taken) => {
+    const { main, program, store, ids } = await openOver("this computer", "Tides", "Moon");
+    await store.chats.selectChat(ids[0]);
+    store.composer.setDraft("From elsewhere");
+    await settled();
+    const entry = program.draftsOf(main).find(({ selected }) => selected === ids[0])!;
+    store.composer.setDraft(own);
+    await store.chats.selectChat(ids[1]);
+    const left = async (chatId: string) => (chatId === ids[0] ? { owner: "closed", entry } : null);
+    main.answer({ "drafts:left": left, "drafts:taken": async () => true as const });
+    await store.chats.selectChat(ids[0]);
+    await settled();
+    expect(store.getSnapshot().draft).toBe(shown);
+    expect(program.draftsOf(main)).toMatchObject([{ draft: shown }]);
+    expect(main.howOften("drafts:taken")).toBe(taken);
+  },
+);
+
 test("a first message makes its chat, with the files and settings of the composer", async () => {
   const { main, program, store } = await openPageStore();
   await store.composer.attachFiles(["/a"]);

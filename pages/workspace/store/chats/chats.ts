@@ -139,6 +139,7 @@ export class Chats {
     if (module !== before.module) stored.save("module", module);
     if (history) this.#navigation.record();
     if (before.windowActive !== false) chatList.seen(chatId);
+    void this.#restorer.takeLeft(chatId);
     await this.#read(chatId);
   };
 

@@ -73,6 +73,23 @@ export class DraftRestorer {
     );
   }
 
+  /** What a closed window has left for the chat that is shown comes into its composer, if nothing is written there. */
+  async takeLeft(chatId: string): Promise<void> {
+    const { api, state, composer } = this.#options;
+    const { left, taken } = api?.drafts ?? {};
+    const { session } = composer;
+    if (!left || hasContent(session)) return;
+    const isSameAccount = state.noteAccount();
+    const found = await left(chatId).catch(() => null);
+    if (!found || !isSameAccount() || hasContent(session)) return;
+    composer.giveBack(session, found.entry);
+    // Until it is saved here, it stays there.
+    await composer.saved().then(
+      () => taken?.(found.owner, found.entry.key),
+      () => undefined,
+    );
+  }
+
   #show(session: ComposerSession): void {
     const { composer, notices, translate, selectChat } = this.#options;
     const { pending, selected } = session;

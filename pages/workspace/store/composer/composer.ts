@@ -122,6 +122,9 @@ export class Composer {
     return isLoaded || !hasContent(this.#session);
   }
 
+  /** Resolves when all that is written is on the disk. */
+  readonly saved = (): Promise<void> => this.#options.drafts.persistAtOnce();
+
   readonly setDraft = (draft: string): void => {
     const { state, onWriting } = this.#options;
     if (draft.trim()) onWriting();

@@ -3,6 +3,7 @@ import {
   type DraftChanges,
   draftProblemSchema,
   draftSnapshotSchema,
+  leftDraftSchema,
   savedDraftSchema,
 } from "../../records/drafts.ts";
 import { record } from "../../records/record.ts";
@@ -28,6 +29,10 @@ export const drafts = {
     ]),
     { open: true },
   ),
+  /** The newest draft of the chat that a closed window has left, if no open one has any. */
+  left: call("drafts:left", [{ chatId: id }], z.nullable(leftDraftSchema)),
+  /** This window has saved such a draft as its own. */
+  taken: call("drafts:taken", [{ owner: id }, { key: id }], z.literal(true)),
   /** Shows the window that holds the draft, or a new one. */
   open: call("drafts:open", [{ owner: id }, { key: id }], z.literal(true)),
   /** The user asks for the list of saved drafts. */
