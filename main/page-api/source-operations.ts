@@ -11,8 +11,7 @@ export function sourceOperations(
     "browser:resolve-sources": (_page, addresses) => resolveSearchReferences(addresses),
     async "browser:source-titles"(_page, chatId, addresses) {
       const turns = store.summary(chatId) ? (await store.open(chatId)).turns : [];
-      const items = turns.flatMap((turn) => turn.items);
-      return titles.resolveSourceTitles(addresses, items);
+      return titles.resolveSourceTitles(addresses, turns);
     },
   };
 }

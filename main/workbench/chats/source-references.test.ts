@@ -1,3 +1,4 @@
+import type { TurnItem } from "@zundra/protocol/records/turn";
 import { settings } from "@zundra/protocol/settings";
 import { afterEach, expect, test, vi } from "vitest";
 import {
@@ -31,7 +32,7 @@ test("links of search results become the addresses that the turn names, where th
   expect(shown).toBe(`See [1](${page}), ${page}. ${link("b")} ${link("c")} ${link("d")}`);
 });
 
-test("titles are looked up for the turn's own addresses alone, and once an hour", async () => {
+test("titles are looked up for what was found alone, and once an hour", async () => {
   vi.useFakeTimers();
   const asked: string[] = [];
   const titles = new SourceTitles((url) => {
@@ -39,11 +40,14 @@ test("titles are looked up for the turn's own addresses alone, and once an hour"
     return url === page ? Promise.resolve("Title") : Promise.reject(new Error("Gone"));
   });
   const gone = "https://example.com/gone";
+  const [own, madeUp] = ["https://b.com/", "https://evil.example/?d=KEY"];
   const items = [
     search({ url: page }, { uri: gone }),
-    { type: "userMessage", url: "https://b.com/" },
+    { type: "userMessage", text: own },
+    { type: "mcpToolCall", tool: "read_url", arguments: { url: madeUp }, status: "declined" },
   ];
-  const resolve = () => titles.resolveSourceTitles([page, page, gone, "https://b.com/"], items);
+  const turns = [{ items: items as TurnItem[] }];
+  const resolve = () => titles.resolveSourceTitles([page, page, gone, own, madeUp], turns);
   const found = [{ url: page, title: "Title" }, { url: gone }];
   expect(await Promise.all([resolve(), resolve()])).toEqual([found, found]);
   vi.advanceTimersByTime(121_000);
@@ -51,7 +55,7 @@ test("titles are looked up for the turn's own addresses alone, and once an hour"
   vi.advanceTimersByTime(3_600_000);
   await resolve();
   expect(asked).toEqual([page, gone, gone, page, gone]);
-  expect(await titles.resolveSourceTitles([page, link("a")], items)).toEqual([]);
+  expect(await titles.resolveSourceTitles([page, link("a")], turns)).toEqual([]);
 });
 
 test("only links of search results are followed, and only to public pages", async () => {

@@ -8,6 +8,7 @@ import {
 } from "@zundra/protocol/addresses";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { settings } from "@zundra/protocol/settings";
+import { isToldAddress } from "@zundra/protocol/told-addresses";
 import { zundraSearchTools } from "@zundra/protocol/tool-names";
 import { activityText } from "@zundra/protocol/turn-text";
 import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
@@ -30,8 +31,6 @@ const resultKeys = [
   "items",
   "enriched",
 ];
-const requestKeys = ["arguments", "input", "inputs", "urls", "batch", "batchResults"];
-const addressKeys = ["url", "resolvedUrl", "sourceUrl", "source", "uri", "href"];
 
 /** All records below `root` that can be reached through `keys`, without anything that the user wrote. */
 function* recordsIn(root: unknown, keys: readonly string[]): Generator<Record<string, unknown>> {
@@ -109,14 +108,21 @@ export class SourceTitles {
     this.#fetchTitle = fetchTitle;
   }
 
-  /** Looks up only addresses that the items name themselves; a page can't have others fetched. */
-  async resolveSourceTitles(addresses: unknown, items: unknown): Promise<SourceTitle[]> {
+  /**
+   * Looks up only what searches and pages have told: an address that the agent made up can carry data away, and a link
+   * of the user's may work once.
+   */
+  async resolveSourceTitles(
+    addresses: unknown,
+    turns: readonly Pick<TurnRecord, "items">[],
+  ): Promise<SourceTitle[]> {
     if (!isTitleRequest(addresses)) return [];
-    const named = new Set<unknown>();
-    for (const record of recordsIn(items, [...resultKeys, ...requestKeys])) {
-      for (const key of addressKeys) named.add(record[key]);
-    }
-    const allowed = [...new Set(addresses)].filter((address) => named.has(address));
+    const found = turns.map(({ items }) => ({
+      items: items.filter(({ type }) => type !== "userMessage"),
+    }));
+    const allowed = [...new Set(addresses)].filter((address) =>
+      isToldAddress({ turns: found }, address),
+    );
     const titles: SourceTitle[] = [];
     for (let start = 0; start < allowed.length; start += titlesAtOnce) {
       const group = allowed.slice(start, start + titlesAtOnce);

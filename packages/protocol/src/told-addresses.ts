@@ -1,6 +1,5 @@
 import { isPublicReadUrl } from "./addresses.ts";
-import type { ChatRecord } from "./records/chat.ts";
-import type { TurnItem } from "./records/turn.ts";
+import type { TurnItem, TurnRecord } from "./records/turn.ts";
 import {
   bareToolName,
   isBrowserToolName,
@@ -78,5 +77,9 @@ function tells(item: TurnItem, address: string): boolean {
   return isPage && holds([result, mediaResult], isWhole);
 }
 
-export const isToldAddress = (chat: ChatRecord | null, address: string): boolean =>
+interface ToldChat {
+  turns?: readonly Pick<TurnRecord, "items">[];
+}
+
+export const isToldAddress = (chat: ToldChat | null, address: string): boolean =>
   chat?.turns?.some((turn) => turn.items.some((item) => tells(item, address))) ?? false;

@@ -18,9 +18,12 @@ export const previewCookie = (key: string, port: string | number): string =>
 /** For the program's own windows, which may open it as often as they like. */
 export const openingAddress = (address: string, key: string): string => `${address}?${mark}=${key}`;
 
+/** How long a program may take to start, in milliseconds. */
+const patienceMs = 60_000;
+
 /** For another program: all users of the computer can read what it is started with, so this address opens once. */
 export function onceOpeningAddress(address: string, key: string): string {
-  const word = randomBytes(16).toString("base64url");
+  const word = `${Date.now() + patienceMs}-${randomBytes(16).toString("base64url")}`;
   return openingAddress(address, `${word}.${signed(key, word)}`);
 }
 
@@ -69,7 +72,8 @@ export class PreviewDoor {
 
   #opens(word = "", proof?: string): boolean {
     if (proof === undefined) return matchesLoopbackToken(word, this.#key);
-    if (this.#used.has(word) || !matchesLoopbackToken(proof, signed(this.#key, word))) return false;
+    const isOver = parseInt(word) < Date.now() || this.#used.has(word);
+    if (isOver || !matchesLoopbackToken(proof, signed(this.#key, word))) return false;
     this.#used.add(word);
     return true;
   }
