@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { type AgentWorkbench, claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
@@ -44,9 +44,11 @@ test("Codex uses the user's tool server and skill in a worktree", async () => {
   const codex = await codexWorkbench();
   const cwd = await prepare(codex);
   const { id } = codex.chat({ cwd, permission: "edit" });
+  const hook = join(codex.folder, ".git/hooks/pre-commit");
   const skill = join(codex.sessions.gemini, "../skills/plums/SKILL.md");
+  const look = `cat '${skill}'; git log --format=%s; touch '${hook}'`;
   codex.gemini.script("Use them", [
-    { calls: [{ name: "exec_command", args: { cmd: `cat '${skill}'; git log --format=%s` } }] },
+    { calls: [{ name: "exec_command", args: { cmd: look } }] },
     { calls: [{ name: "mcp__orchard__echo", args: { message: "ripe" } }] },
   ]);
   const taken = codex.take(id, "Use them");
@@ -58,6 +60,7 @@ test("Codex uses the user's tool server and skill in a worktree", async () => {
     { type: "mcpToolCall", result: { content: [{ text: "Echo: ripe" }] } },
     { text: "Done." },
   ]);
+  expect(existsSync(hook)).toBe(false);
   // The agent knows of the skill without being told where it lies.
   expect(JSON.stringify(codex.gemini.contentRequests()[0])).toContain("About plums");
 });

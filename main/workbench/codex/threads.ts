@@ -18,6 +18,10 @@ const loadingMs = 120_000;
 /** Of chats that have nothing to do. */
 const mostIdleThreads = 8;
 
+/** The tool only tells its agents that there is a network. */
+const ownNetwork =
+  "In the sandbox, commands have a network of their own: they reach what they have started themselves, and nobody else does. Start a server that the user is to open with `require_escalated`.";
+
 export interface CodexThreadsOptions {
   engine: CodexEngine;
   tools?: CodexTools | undefined;
@@ -61,10 +65,17 @@ export class CodexThreads {
 
   /** Where the turn works, for its thread and for itself. */
   async place({ cwd, extraDirs, model }: Place) {
-    const folder = canonicalWorkspacePath(cwd);
+    const folders = [cwd, ...extraDirs].map(canonicalWorkspacePath);
+    return { cwd: folders[0], runtimeWorkspaceRoots: [...new Set(folders)], model };
+  }
+
+  /** What only holds for the thread. */
+  async #settings(cwd: string) {
     const repository = await this.#options.repositoryFolder?.(cwd);
-    const more = [...extraDirs, ...(repository ? [repository] : [])].map(canonicalWorkspacePath);
-    return { cwd: folder, runtimeWorkspaceRoots: [...new Set([folder, ...more])], model };
+    // Among the workspace's roots it could be written to, and whoever writes hooks runs programs.
+    const filesystem = repository && { [canonicalWorkspacePath(repository)]: "read" };
+    const permissions = { "folder-read": { filesystem }, "folder-edit": { filesystem } };
+    return { config: { ...projectMarkers(cwd), ...(filesystem && { permissions }) } };
   }
 
   /** A new thread that knows all that the chat's own knows. */
@@ -76,7 +87,7 @@ export class CodexThreads {
       {
         threadId: chat.threadId,
         ...(await this.place({ cwd, extraDirs: chat.additionalDirectories ?? [], model })),
-        ...projectSettings(cwd),
+        ...(await this.#settings(cwd)),
         modelProvider: engine.binding.provider,
         ...turnPolicy({ permission, scope, executionMode }),
         deferGoalContinuation: true,
@@ -144,10 +155,10 @@ export class CodexThreads {
       "thread/start",
       {
         ...(await this.place(input)),
-        ...projectSettings(input.cwd),
+        ...(await this.#settings(input.cwd)),
         modelProvider: engine.binding.provider,
         ...threadStart(),
-        ...(tools?.instructions && { developerInstructions: tools.instructions }),
+        developerInstructions: [ownNetwork, tools?.instructions].filter(Boolean).join("\n\n"),
         dynamicTools: offered.length > 0 ? [toolNamespace(offered, engine.line)] : [],
       },
       loadingMs,
@@ -174,7 +185,7 @@ export class CodexThreads {
         {
           threadId,
           ...(await this.place(input)),
-          ...projectSettings(input.cwd),
+          ...(await this.#settings(input.cwd)),
           modelProvider: provider,
           ...turnPolicy(input),
           excludeTurns: true,
@@ -190,13 +201,13 @@ export class CodexThreads {
 }
 
 /** In a part of a repository, instructions and skills of the whole hold too. */
-function projectSettings(cwd: string) {
+function projectMarkers(cwd: string) {
   let folder = canonicalWorkspacePath(cwd);
   while (!existsSync(join(folder, ".git"))) {
     if (dirname(folder) === folder) return {};
     folder = dirname(folder);
   }
-  return { config: { project_root_markers: [".git"] } };
+  return { project_root_markers: [".git"] };
 }
 
 /** A copied thread builds on the one that it was copied from, and is lost with it. */
