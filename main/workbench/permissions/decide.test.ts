@@ -52,7 +52,12 @@ test.each([
   ["inspect_video", { video: " https://a.example/?k" }, open("https://a.example/?k")],
   ["google_workspace", { action: "drive_search" }, { kind: "toolLook" }],
   ["google_workspace", { action: "gmail_draft" }, { kind: "toolAct" }],
-  ["browser_act", {}, { kind: "toolAct", isAskedOnce: true }],
+  ["browser_act", {}, { kind: "toolAct", askedOnceAs: "clicks" }],
+  [
+    "browser_open",
+    { url: "http://localhost:5173/about" },
+    { ...open("http://localhost:5173/about"), askedOnceAs: "http://localhost:5173" },
+  ],
   ["nobody_knows_it", {}, { kind: "toolAct" }],
 ])("the program's tool %s with %j", (tool, args, deed) => {
   expect(ownToolDeed(tool, args)).toEqual(deed);

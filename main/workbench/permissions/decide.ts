@@ -5,16 +5,18 @@ import { isIn, realPathOf, steersPrograms } from "./steering-files.ts";
 
 export type Verdict = "free" | "asks" | "refused";
 
-/** Whether the turn plans or reviews. */
-export const mayOnlyLook = ({ executionMode, workflowKind }: TurnRecord): boolean =>
-  executionMode === "plan" || workflowKind === "plan" || workflowKind === "review";
+/** Whether the turn plans, reviews, or was begun to change nothing. */
+export const mayOnlyLook = ({ readOnly, executionMode, workflowKind }: TurnRecord): boolean =>
+  readOnly === true ||
+  executionMode === "plan" ||
+  workflowKind === "plan" ||
+  workflowKind === "review";
 
 /** What the agent of a turn may do. */
 export interface Rights {
   permission: ChatPermission;
   /** The chat's place is the whole computer. */
   isEverywhere: boolean;
-  /** The turn plans or reviews. */
   mayOnlyLook: boolean;
   /** Those of the chat. */
   folders: readonly string[];
@@ -33,8 +35,8 @@ export interface Deed {
   isGuarded?: boolean;
   /** What the user's own rules say of it. Those that forbid something are obeyed before. */
   rule?: "ask" | "allow" | undefined;
-  /** One yes is enough for the turn. */
-  isAskedOnce?: boolean;
+  /** One yes is enough for everything of this name in the turn. */
+  askedOnceAs?: string;
 }
 
 /** Where it is free all the same: in a chat on the whole computer, or in a plan of one with full access. */

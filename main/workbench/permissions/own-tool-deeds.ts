@@ -1,6 +1,7 @@
 import type { DeedKind } from "@zundra/protocol/records/deeds";
 import { isPeerToolName } from "@zundra/protocol/tool-names";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
+import { isLoopbackHost } from "@zundra/protocol/web-hosts";
 import type { Deed } from "./decide.ts";
 
 const namesIn = (text: string) => text.split(" ");
@@ -34,9 +35,15 @@ export function ownToolDeed(tool: string, args: unknown): Deed {
   if (readingActions.get(tool)?.includes(action)) return { kind: "toolLook" };
   const kind = kinds.get(tool) ?? "toolAct";
   const addresses = kind === "toolLook" ? addressesIn(args) : [];
-  if (addresses.length > 0) return { kind: "openTold", addresses };
+  if (addresses.length > 0) return { kind: "openTold", addresses, ...inOneServer(addresses) };
   // Before anything final, the browser asks by itself.
-  return { kind, ...(tool.startsWith("browser_") && { isAskedOnce: true }) };
+  return { kind, ...(tool.startsWith("browser_") && { askedOnceAs: "clicks" }) };
+}
+
+/** Whoever builds a page looks at it again and again, and a server of this computer carries nothing away. */
+function inOneServer([first = "", ...more]: readonly string[]): Pick<Deed, "askedOnceAs"> {
+  const url = more.length === 0 && URL.canParse(first) ? new URL(first) : undefined;
+  return url && isLoopbackHost(url.hostname) ? { askedOnceAs: url.origin } : {};
 }
 
 /** Wherever they stand: calls can be batches of others. */

@@ -86,6 +86,7 @@ export function newTurn(
     ...(schedule && { scheduleTaskId: schedule.taskId, scheduleRunId: schedule.runId }),
     ...(kind.workflowKind && { workflowKind: kind.workflowKind }),
     ...(replyTo && { replyTo }),
+    ...(message.readOnly && { readOnly: true }),
     executionMode: kind.isPlan ? "plan" : "default",
   });
   turn.items.push({

@@ -3,7 +3,7 @@ import { recordAnsweredQuestionItem } from "@zundra/protocol/questions";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
-import type { DeedKind, PeerOrder } from "@zundra/protocol/records/deeds";
+import type { PeerOrder } from "@zundra/protocol/records/deeds";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isToldAddress } from "@zundra/protocol/told-addresses";
@@ -56,7 +56,7 @@ export class Requests {
   /** Chats whose agents wait for the user's hand elsewhere. */
   readonly #held: ChatRecord[] = [];
   /** What the user has allowed for the rest of a turn. */
-  readonly #allowed = new WeakMap<TurnRecord, Set<DeedKind>>();
+  readonly #allowed = new WeakMap<TurnRecord, Set<string>>();
 
   constructor(options: RequestsOptions) {
     this.#options = options;
@@ -81,7 +81,8 @@ export class Requests {
       ...(decided && { deed: decided.kind }),
       ...(peer && { peer }),
     };
-    const isKnown = deed?.isAskedOnce && this.#allowed.get(turn)?.has(deed.kind);
+    const { askedOnceAs } = deed ?? {};
+    const isKnown = askedOnceAs !== undefined && this.#allowed.get(turn)?.has(askedOnceAs);
     if (decided && (decided.verdict !== "asks" || isKnown)) {
       void answerUnasked(question, decided.verdict === "refused" ? "decline" : "accept");
       return request.id;
@@ -199,8 +200,8 @@ export class Requests {
     const question = recordAnsweredQuestionItem({ items }, request, { ...answer });
     if (!question) {
       const isAccepted = answer.decision === "accept" || answer.decision === "acceptForSession";
-      if (isAccepted && deed?.isAskedOnce) {
-        this.#allowed.set(turn, new Set(this.#allowed.get(turn)).add(deed.kind));
+      if (isAccepted && deed?.askedOnceAs !== undefined) {
+        this.#allowed.set(turn, new Set(this.#allowed.get(turn)).add(deed.askedOnceAs));
       }
       const { receipt = approvalReceipt } = open;
       turn.items.push(receipt(isAccepted ? "accept" : "decline", request.id));

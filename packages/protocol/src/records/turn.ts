@@ -191,6 +191,8 @@ export const turnRecordSchema = record({
   agent: z.optional(chatAgentSchema),
   model: z.optional(z.string()),
   effort: z.optional(effortSchema),
+  /** The agent may change nothing, though it neither plans nor reviews. */
+  readOnly: z.optional(z.boolean()),
   executionMode: z.optional(executionModeSchema),
   workflowKind: z.optional(z.enum(["plan", "review", "schedule", "goal"])),
   replyTo: z.optional(replyTargetSchema),
