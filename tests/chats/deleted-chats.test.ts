@@ -28,8 +28,11 @@ test.for([{ agents: "run" }, { agents: "were ended" }])(
     const write = `echo ${word} > made.txt`;
     gemini.script(`My ${word}`, [
       { thought: `A ${word}!`, calls: [{ name: "exec_command", args: { cmd: write } }] },
+      { calls: [{ name: "multi_agent_v1__spawn_agent", args: { message: `Help: ${word}` } }] },
       { text: `So ${word}.` },
     ]);
+    const helper = { description: word, prompt: `Help: ${word}` };
+    bench.maker.claude.script("More", [{ calls: [{ name: "Agent", args: helper }] }, { text: "" }]);
     const other = bench.chat();
     await bench.take(other.id, "Hello");
     const given = join(bench.folder, "given.txt");
