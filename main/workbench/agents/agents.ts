@@ -16,7 +16,7 @@ import { CodexRuntime } from "../codex/codex-runtime.ts";
 import type { CodexTools } from "../contracts/codex-tools.ts";
 import { CodexEngine, type CodexExtensions, type CodexGateway } from "../codex/engine.ts";
 import { tidyAfterSandbox } from "../codex/sandbox-leftovers.ts";
-import { eraseThreads } from "../codex/thread-remains.ts";
+import { eraseThreads, overwriteErased } from "../codex/thread-remains.ts";
 import {
   type AgentChoice,
   codexLineOf,
@@ -117,9 +117,12 @@ export class Agents implements AgentRoom {
     const runtimes = [this.#engine, ...Object.values(this.#codex).map(({ runtime }) => runtime)];
     for (const chat of gone) for (const runtime of runtimes) await runtime?.forget(chat);
     const sessions = gone.flatMap((chat) => chat.sessions);
-    if (sessions.length === 0) return;
+    if (sessions.length === 0) return true;
     await eraseThreads(root, sessions);
     await eraseSessions(join(root, "runtime", "claude"), sessions);
+    if (Object.values(this.#codex).some(({ runtime }) => runtime.isBusy)) return false;
+    await overwriteErased(root);
+    return true;
   };
 
   /** The models that pages offer for an agent. */

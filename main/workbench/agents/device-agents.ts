@@ -15,8 +15,8 @@ export function deviceAgents(own: Agents, lent: AgentRoom): AgentRoom {
       if (chatId !== undefined) lent.forgetLoaded(chatId);
     },
     async forget(gone) {
-      await own.forget(gone);
-      await lent.forget?.(gone);
+      const areGone = [await own.forget(gone), await lent.forget?.(gone)];
+      return !areGone.includes(false);
     },
     codexHomes: own.codexHomes,
     stopInference: () => own.stopInference(),

@@ -26,6 +26,7 @@ export class ChatRemains {
   readonly #path: string;
   readonly #onProblem: (error: unknown) => void;
   readonly #erasers: Eraser[] = [];
+  readonly #done = new Map<Eraser, WeakSet<GoneChat>>();
   #gone: GoneChat[];
   #work: Promise<void> | undefined;
 
@@ -74,17 +75,34 @@ export class ChatRemains {
 
   async #erase(): Promise<void> {
     const gone = this.#gone;
-    const ends = await Promise.allSettled(this.#erasers.map((eraser) => eraser(gone)));
+    const ends = await Promise.allSettled(
+      this.#erasers.map((eraser) => this.#eraseBy(eraser, gone)),
+    );
     const failures = ends.flatMap((end) => (end.status === "rejected" ? [end.reason] : []));
     for (const failure of failures) this.#onProblem(failure);
     const isDone = ends.every((end) => end.status === "fulfilled" && end.value !== false);
     if (isDone) this.#save(this.#gone.filter((chat) => !gone.includes(chat)));
   }
 
+  /** Whoever is done with a chat isn't asked again while others have to wait. */
+  async #eraseBy(eraser: Eraser, gone: readonly GoneChat[]): Promise<boolean | void> {
+    const done = this.#done.get(eraser) ?? new WeakSet();
+    this.#done.set(eraser, done);
+    const left = gone.filter((chat) => !done.has(chat));
+    const isDone = left.length === 0 || (await eraser(left));
+    if (isDone !== false) for (const chat of left) done.add(chat);
+    return isDone;
+  }
+
   #save(gone: GoneChat[]): void {
-    if (gone.length > 0) atomicJson(this.#path, gone);
-    else rmSync(this.#path, { force: true });
     this.#gone = gone;
+    try {
+      if (gone.length > 0) atomicJson(this.#path, gone);
+      else rmSync(this.#path, { force: true });
+    } catch (error) {
+      // On a full disk chats must go all the same. Only if the program is killed now, something of them stays.
+      this.#onProblem(error);
+    }
   }
 }
 

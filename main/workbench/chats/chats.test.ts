@@ -1,10 +1,12 @@
-import { existsSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { ChatChanges } from "@zundra/protocol/records/chat-input";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { scriptedAgents, ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
 import { type TestWorkbench, testWorkbench } from "../../../tests/doubles/test-workbench.ts";
 import { makeEngineRuntime } from "../agents/own-engine.ts";
+import type { Eraser } from "./chat-remains.ts";
 
 let agent: ScriptedRuntime;
 let bench: TestWorkbench;
@@ -136,4 +138,40 @@ test("a chat goes with all that waits for it, but not while it works", async () 
     [],
   ]);
   await expect(turns.send(id, { text: "Still there?" })).rejects.toThrow("Chat not found.");
+});
+
+test("what is left of a deleted chat is removed as soon as that works, also by the next start", async () => {
+  const forget = vi.fn<Eraser>().mockRejectedValueOnce(new Error("Busy."));
+  const makeAgents = () => ({ ...scriptedAgents(agent), forget });
+  const first = testWorkbench(agent, { makeAgents });
+  const { chats, remains, store } = first.workbench;
+  const chat = chats.create();
+  store.changed(Object.assign(chat, { threadId: "a" }));
+  store.changed(Object.assign(chat, { threadId: "b" }));
+  await chats.delete(chat.id);
+  await remains.settled();
+  expect(first.problems).toEqual([new Error("Busy.")]);
+
+  const next = first.restart();
+  await next.workbench.tidying.tidy();
+  await next.workbench.tidying.tidy();
+  const gone = [expect.objectContaining({ id: chat.id, sessions: ["a", "b"] })];
+  expect(forget.mock.calls).toEqual([[gone], [gone]]);
+  await next.close();
+});
+
+test("a chat's own folder goes with it, unless another chat works there or nobody was asked", async () => {
+  const { chats, remains, store } = bench.workbench;
+  const [alone, shared, draft] = [chats.create(), chats.create(), chats.create()];
+  const copy = store.create({ scope: "scratch", cwd: shared.cwd });
+  for (const { cwd = "" } of [alone, shared, draft]) writeFileSync(join(cwd, "made.txt"), "");
+  const counted = [alone, shared, copy].map(({ id }) => chats.ownFiles(id));
+  expect(await Promise.all(counted)).toEqual([1, 0, 0]);
+  await chats.delete(alone.id);
+  await chats.delete(shared.id);
+  await chats.delete(draft.id, { onlyEmptyDraft: true });
+  await remains.erase();
+  const left = [alone, shared, draft].map(({ cwd = "" }) => existsSync(cwd));
+  expect(left).toEqual([false, true, true]);
+  expect(await chats.ownFiles(copy.id)).toBe(1);
 });

@@ -12,14 +12,14 @@ type Store = Pick<ChatStore, "directory" | "flush" | "summaries" | "summary">;
 export async function removeFilesOfDeleted(
   root: string,
   store: Store,
-  deleted: readonly string[],
+  deleted: readonly { id: string }[],
 ): Promise<void> {
   const inherited = new Set(
     store.summaries(true).flatMap((chat) => chat.inheritedAttachmentRoots ?? []),
   );
   // Others were left by chats that went earlier, for copies of theirs.
   const left = (await entriesOf(store.directory)).map(({ name }) => name).filter(isUuid);
-  for (const id of new Set([...deleted, ...left])) {
+  for (const id of new Set([...deleted.map((chat) => chat.id), ...left])) {
     const folder = join(store.directory, id);
     if (store.summary(id) || inherited.has(join(folder, "attachments"))) continue;
     // One that can't be read is in no list, and its file is kept.

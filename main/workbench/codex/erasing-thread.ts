@@ -1,11 +1,11 @@
 import { parentPort } from "node:worker_threads";
 
-/** One database of the tool's, and the threads that are to leave it. */
+/** One database of the tool's, and the threads that are to leave it; without any, what earlier ones have left goes. */
 export interface ErasingOrder {
   /** The package that reads such files. */
   reader: string;
   path: string;
-  threadIds: readonly string[];
+  threadIds?: readonly string[];
 }
 
 /** The threads with those of their helpers, as far as the database knows them; or why it failed. */
@@ -32,22 +32,28 @@ function erase({ reader, path, threadIds }: ErasingOrder): string[] {
   ) => Database;
   const database = new Reader(path);
   try {
-    database.exec(`PRAGMA busy_timeout = ${patienceMs}`);
-    const tables = database.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").all();
-    const ids = withHelpers(database, tables, threadIds);
-    for (const { name: table } of tables) {
-      for (const column of columnsOf(database, table)) {
-        const remove = database.prepare(`DELETE FROM ${quoted(table)} WHERE ${quoted(column)} = ?`);
-        for (const id of ids) remove.run(id);
-      }
-    }
-    // What was deleted, or written over earlier, still stands in free pages and in the log.
-    database.exec("VACUUM");
+    database.exec(`PRAGMA busy_timeout = ${patienceMs}; PRAGMA secure_delete = ON`);
+    const known = threadIds ? eraseRows(database, threadIds) : [];
+    // What the tool has deleted, or written over, still stands in its pages.
+    if (!threadIds) database.exec("VACUUM");
     database.prepare("PRAGMA wal_checkpoint(TRUNCATE)").all();
-    return ids;
+    return known;
   } finally {
     database.close();
   }
+}
+
+/** Gives the threads with those of their helpers. */
+function eraseRows(database: Database, threadIds: readonly string[]): string[] {
+  const tables = database.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").all();
+  const ids = withHelpers(database, tables, threadIds);
+  for (const { name: table } of tables) {
+    for (const column of columnsOf(database, table)) {
+      const remove = database.prepare(`DELETE FROM ${quoted(table)} WHERE ${quoted(column)} = ?`);
+      for (const id of ids) remove.run(id);
+    }
+  }
+  return ids;
 }
 
 /** The columns that say to which thread a row belongs. */

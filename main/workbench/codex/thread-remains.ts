@@ -18,20 +18,21 @@ const withoutChats = new Set([".engine-bundle", "guard", "skills"]);
  */
 export async function eraseThreads(root: string, threadIds: readonly string[]): Promise<void> {
   for (const home of await homesBelow(root)) {
-    const entries = await entriesOf(home);
-    const databases = entries.filter(({ name }) => name.endsWith(".sqlite"));
-    // That of the tool's state comes first: it knows the helpers.
-    const names = databases.map(({ name }) => name).toSorted((a, b) => rank(a) - rank(b));
-    const ids = await eraseRows(
-      names.map((name) => join(home, name)),
-      threadIds,
-    );
+    let ids = threadIds;
+    await inDatabases(home, async (ask) => {
+      ids = await ask(ids);
+    });
     await removeTitles(join(home, "session_index.jsonl"), ids);
-    for (const entry of entries) {
+    for (const entry of await entriesOf(home)) {
       const mayHold = entry.isDirectory() && !withoutChats.has(entry.name);
       if (mayHold) await removeNamed(join(home, entry.name), ids);
     }
   }
+}
+
+/** Overwrites what erased threads have left in the databases' pages. Large ones take seconds, and no tool writes then. */
+export async function overwriteErased(root: string): Promise<void> {
+  for (const home of await homesBelow(root)) await inDatabases(home, (ask) => ask());
 }
 
 /** A running tool does it by itself. */
@@ -59,24 +60,29 @@ async function homesBelow(root: string): Promise<string[]> {
   ];
 }
 
-/** Gives the threads with those of their helpers. A thread of its own does the work: a large database takes seconds. */
-async function eraseRows(
-  paths: readonly string[],
-  threadIds: readonly string[],
-): Promise<readonly string[]> {
-  if (paths.length === 0) return threadIds;
+/** Has a thread of its own work in one database after the other: that would hold up the program. */
+async function inDatabases(
+  home: string,
+  work: (ask: (threadIds?: readonly string[]) => Promise<string[]>) => Promise<unknown>,
+): Promise<void> {
+  const names = (await entriesOf(home)).map(({ name }) => name);
+  const databases = names.filter((name) => name.endsWith(".sqlite"));
+  if (databases.length === 0) return;
   const reader = createRequire(import.meta.url).resolve("libsql");
   const thread = new Worker(script, { eval: true });
   thread.unref();
-  let known = threadIds;
   try {
-    for (const path of paths) {
-      thread.postMessage({ reader, path, threadIds: known } satisfies ErasingOrder, []);
-      const [answer] = (await once(thread, "message")) as [ErasingAnswer];
-      if ("error" in answer) throw new Error(`${path} still holds a deleted chat: ${answer.error}`);
-      known = answer.threadIds;
+    // That of the tool's state comes first: it knows the helpers.
+    for (const name of databases.toSorted((a, b) => rank(a) - rank(b))) {
+      const path = join(home, name);
+      await work(async (threadIds) => {
+        const order: ErasingOrder = { reader, path, ...(threadIds && { threadIds }) };
+        thread.postMessage(order, []);
+        const [answer] = (await once(thread, "message")) as [ErasingAnswer];
+        if ("threadIds" in answer) return answer.threadIds;
+        throw new Error(`${path} still holds a deleted chat: ${answer.error}`);
+      });
     }
-    return known;
   } finally {
     await thread.terminate();
   }

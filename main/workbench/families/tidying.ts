@@ -18,14 +18,7 @@ export const tidyingFamily: Family<"tidying"> = {
   join(all) {
     const { options, chats, store, remains, turns, tidying, ending, workspaceDirectory } = all;
     const { root } = options;
-    chats.addCompanion({
-      erase: (gone) =>
-        removeFilesOfDeleted(
-          root,
-          store,
-          gone.map(({ id }) => id),
-        ),
-    });
+    chats.addCompanion({ erase: (gone) => removeFilesOfDeleted(root, store, gone) });
     chats.addCompanion({ erase: contentsOf(all) });
     chats.addCompanion({
       async erase(gone) {
