@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import { dirname } from "node:path";
+import { settlesWithin } from "@zundra/system/limits";
 import { removeUnnamedContents } from "../checkpoints/unnamed-contents.ts";
 import type { Eraser } from "../chats/chat-remains.ts";
 import { removeFilesOfDeleted, removeUnusedAttachments } from "../chats/left-attachments.ts";
@@ -8,6 +9,9 @@ import { removeOldCheckpoints } from "../codex/runtime-version.ts";
 import { Tidying } from "../tidying.ts";
 import type { Families } from "../workbench.ts";
 import type { Family } from "./family.ts";
+
+/** The program doesn't wait longer for its end: the next start goes on. */
+const patienceMs = 3000;
 
 /** What deleted chats leave, and what has been of no use for a week. */
 export const tidyingFamily: Family<"tidying"> = {
@@ -38,7 +42,7 @@ export const tidyingFamily: Family<"tidying"> = {
     tidying.add((before) => removeUnusedAttachments(root, store, before));
     tidying.add((before) => removeContents(all, ({ mtimeMs }) => mtimeMs < before));
     ending.add({
-      stop: () => Promise.all([tidying.stop(), remains.settled()]),
+      stop: () => settlesWithin(Promise.all([tidying.stop(), remains.settled()]), patienceMs),
       resume: () => tidying.resume(),
     });
   },
