@@ -179,6 +179,17 @@ overBoth("a failed turn of %s says why, and can be tried again", async (place) =
   await expect.poll(() => chats.get("chat").turns).toHaveLength(1);
 });
 
+overBoth(
+  "a turn of %s that broke off goes on with a message, and keeps what was done",
+  async (place) => {
+    const error = "No network connection: The Gemini API could not be reached.";
+    const { page, chats } = await openedOver(place, [finishedTurn(1, { status: "failed", error })]);
+    await page.getByRole("alert").getByRole("button", { name: "Continue" }).click();
+    await expect.poll(() => chats.get("chat").turns).toHaveLength(2);
+    expect(Object.values(chats.get("chat").turns[1]?.items[0] ?? {})).toContain("Continue");
+  },
+);
+
 test("a missing picture takes little room, and a film written as a picture is played", async () => {
   const { page, program } = await openWindow(browser, {
     fill: ({ chats }: ProgramDouble, main) => {

@@ -12,12 +12,19 @@ import { useTurnFacts } from "../turn/turn-facts.ts";
 
 interface TurnErrorBannerProps {
   detail: unknown;
+  /** Goes on from what was done, of which a retry takes everything back. */
+  onContinue?: (() => void) | undefined;
   onRetry?: (() => void) | undefined;
   retryTooltip?: string | undefined;
 }
 
 /** Why something failed, and what can be done about it. */
-export function TurnErrorBanner({ detail, onRetry, retryTooltip }: TurnErrorBannerProps) {
+export function TurnErrorBanner({
+  detail,
+  onContinue,
+  onRetry,
+  retryTooltip,
+}: TurnErrorBannerProps) {
   const { t } = useTranslation();
   const { store, snapshot } = useWorkspace();
   const turn = useTurnFacts();
@@ -45,6 +52,11 @@ export function TurnErrorBanner({ detail, onRetry, retryTooltip }: TurnErrorBann
       <p>{body}</p>
       {(onRetry || actions.length > 0) && (
         <div className="turn-error-actions">
+          {onContinue && (
+            <button type="button" className="button" onClick={onContinue}>
+              {t("request.submit")}
+            </button>
+          )}
           {onRetry && (
             <button type="button" className="button" data-tooltip={retryTooltip} onClick={onRetry}>
               {t("common.retry")}

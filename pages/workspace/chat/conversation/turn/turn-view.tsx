@@ -95,6 +95,8 @@ function Response({
       : t("turn.regenerate");
   const isFree = !chat.isBusy && !chat.lockTip && !chat.isReadOnly;
   const canRetry = isFree && content.userMessages.length > 0;
+  const hasBegun = turn.items.some(({ type }) => type !== "userMessage");
+  const goOn = () => void store.sending.sendText(t("request.submit"));
   return (
     <div className="response">
       <ResponseHeader
@@ -108,6 +110,7 @@ function Response({
       {banner && (
         <TurnErrorBanner
           detail={banner}
+          onContinue={canRetry && isLast && hasBegun ? goOn : undefined}
           onRetry={canRetry ? () => void store.turns.regenerateTurn(turn.id) : undefined}
           retryTooltip={changedFiles > 0 ? retryLabel : undefined}
         />
