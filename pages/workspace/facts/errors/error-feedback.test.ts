@@ -18,6 +18,7 @@ test.each([
   ["spawn E2BIG", "Couldn’t complete this request"],
   [{ code: "storage_quota_exceeded" }, t("storage.quotaExceeded")],
   [new Error("ENOSPC: no space left on device, write"), t("local.feedback.diskFull")],
+  ["Failed to write: (code: 778) disk I/O error", t("local.feedback.diskFull")],
   [new DOMException("Too much", "QuotaExceededError"), t("local.feedback.diskFull")],
   ["Sensitive credential files are excluded from x", t("local.attach.credentials")],
   ["protected_directory", t("shell.protectedCloudFolder")],

@@ -29,6 +29,9 @@ export function friendlyErrorFeedback(error: unknown, t: Translate): string | nu
 const ownMarker =
   /\[zundra:(?:project-delete-(changed|busy|draft|incomplete)|git-(folder|branch|busy|conflict|worktree|failed))\]/;
 
+/** The last one is what Codex's database says, which can't write any more. */
+const diskFull = /\bENOSPC\b|no space left on device|disk I\/O error/;
+
 /** The text of a failure that is known exactly; nothing when only its kind can be told. */
 function ownErrorText(error: unknown, t: Translate): string | undefined {
   const message = errorMessageText(error);
@@ -39,7 +42,7 @@ function ownErrorText(error: unknown, t: Translate): string | undefined {
   const isAbout = (code: string) => record.code === code || message.includes(code);
   if (isAbout("storage_quota_exceeded")) return t("storage.quotaExceeded");
   if (isAbout("storage_file_reclaimed")) return t("storage.fileReclaimed");
-  if (isAbout("ENOSPC") || record.name === "QuotaExceededError")
+  if (record.code === "ENOSPC" || diskFull.test(message) || record.name === "QuotaExceededError")
     return t("local.feedback.diskFull");
   if (isAbout("Sensitive credential files")) return t("local.attach.credentials");
   if (isAbout("protected_directory")) return t("shell.protectedCloudFolder");

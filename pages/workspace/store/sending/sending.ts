@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import { isBotChatId, isChatActive } from "@zundra/protocol/chat-list";
+import { UserError } from "@zundra/protocol/user-error";
 import type { Agents } from "../agents/agents.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";
 import type { Canvas } from "../canvas/canvas.ts";
@@ -202,7 +203,7 @@ export class Sending {
 
   /** A text that was sent before may have arrived: then it isn't sent again. */
   async #isUnsent(capture: ComposerCapture): Promise<boolean> {
-    const { api, notices, composer, chats } = this.#options;
+    const { api, state, notices, composer, chats } = this.#options;
     const { session, clientMessageId, submissionChatId } = capture;
     if (!clientMessageId || !submissionChatId) return true;
     const isThere = await hasArrived(api, submissionChatId, clientMessageId);
@@ -214,7 +215,10 @@ export class Sending {
       composer.complete(capture);
       if (isCurrent) await chats.selectChat(submissionChatId, { preserveComposer: true });
     } else if (isCurrent) {
-      notices.notifyError(new Error("Submission acknowledgement unavailable."));
+      // Of a chat that can't be read nobody can tell what has arrived there.
+      const isUnreadable = state.getSnapshot().chatLoadFailed;
+      const unsure = new Error("Submission acknowledgement unavailable.");
+      notices.notifyError(isUnreadable ? new UserError("error.historyUnreadable") : unsure);
     }
     return false;
   }
