@@ -7,7 +7,7 @@ import { PageGuard } from "./guard.ts";
 import type { PageOperations } from "./handlers.ts";
 import { registerPageApi } from "./register.ts";
 
-const signIn = "Sign in to Zundra before continuing.";
+const signIn = "Sign in to continue.";
 
 let desktop: FakeShell;
 let guard: PageGuard;

@@ -68,7 +68,7 @@ test("who has signed in stays so after a restart, and pages learn no token", asy
   expect(await second.identity.restore()).toEqual(state);
   expect(await second.identity.signOut()).toEqual({ status: "signed-out", user: null });
   expect(existsSync(sessionFile)).toBe(false);
-  await expect(second.identity.requireSignedIn()).rejects.toThrow("Sign in to Zundra");
+  await expect(second.identity.requireSignedIn()).rejects.toThrow("Sign in to continue.");
 });
 
 describe("a saved session", () => {
@@ -244,7 +244,7 @@ describe("a signed-in user", () => {
     await vi.waitFor(() => expect(isSlow).toBe(false));
     await answerAs("Ben", opened.at(-1) ?? "");
     slowNetwork.emit("arrived");
-    expect(String(await late)).toContain("Sign in to Zundra");
+    expect(String(await late)).toContain("Sign in to continue.");
     expect(identity.getState().user?.displayName).toBe("Ben");
     expect(stored()["uid"]).toBe(identity.getState().user?.uid);
   });

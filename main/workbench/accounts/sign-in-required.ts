@@ -1,8 +1,10 @@
+import { UserError } from "@zundra/protocol/user-error";
+
 /** Nobody is signed in, or what should prove it proves nothing. */
-export class SignInRequiredError extends Error {
+export class SignInRequiredError extends UserError {
   override name = "SignInRequiredError";
 
   constructor(options?: ErrorOptions) {
-    super("Sign in to Zundra before continuing.", options);
+    super("error.enterKey", {}, options);
   }
 }

@@ -181,7 +181,7 @@ test("limits and bad input are refused with a sentence", () => {
   expect(() => add(" ")).toThrow("Add a message or attachment");
   expect(() =>
     queue.enqueue({ chatId, text: "", attachments: [{ ...attachment, size: -1 }] }),
-  ).toThrow("Attach it again");
+  ).toThrow("reattach them before sending");
   for (let count = 2; count < 30; count += 1) add("more");
   expect(() => add("31st")).toThrow("already has 30 queued messages");
   expect(() => queue.state("../chat")).toThrow("Choose a conversation");

@@ -155,7 +155,7 @@ export class Chats {
       throw new Error("Additional working folders belong to a Zundra chat.");
     }
     if (this.#options.isBusy(chatId)) {
-      throw new Error("Finish or stop the current turn before changing working folders.");
+      throw new UserError("error.stopBeforeSettings");
     }
     return chat;
   }

@@ -80,7 +80,7 @@ export class Attachments {
     }
     if (validateContextReference(reference).kind === "skill") this.#assertSkill(path);
     else this.#options.scope.file(chat.id, path, true);
-    if (!isOfKind(path, kind)) throw new Error("The referenced item changed. Select it again.");
+    if (!isOfKind(path, kind)) throw new UserError("drafts.attachmentsUnavailable");
   };
 
   /** Whether a file of an open chat is still there, and may be used. */
@@ -192,7 +192,7 @@ export class Attachments {
     const isEnabled = this.#options
       .skills()
       .some((skill) => skill.enabled !== false && realSkillFile(skill.path) === real);
-    if (!isEnabled) throw new Error("This skill is no longer enabled.");
+    if (!isEnabled) throw new UserError("drafts.attachmentsUnavailable");
   }
 }
 

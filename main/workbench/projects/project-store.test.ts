@@ -49,7 +49,7 @@ test("a folder is one project, however it is reached, and keeps its identity whi
 test("refuses what is no folder, no name or no project", () => {
   const store = openStore();
   for (const path of ["site", join(root, "none"), `${folder}\0`]) {
-    expect(() => store.add(path)).toThrow("Choose an existing project folder.");
+    expect(() => store.add(path)).toThrow("Choose a project folder that exists.");
   }
   expect(() => store.get("none")).toThrow("Project not found.");
   expect(() => store.rename(store.add(folder).id, " ")).toThrow("A project name is required.");

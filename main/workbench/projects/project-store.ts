@@ -3,6 +3,7 @@ import { realpathSync, statSync } from "node:fs";
 import { basename, isAbsolute, join } from "node:path";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord, textStart, trimmedText } from "@zundra/protocol/values";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
@@ -38,7 +39,7 @@ export class ProjectStore {
    */
   add(folder: unknown, name?: string): ProjectRecord {
     if (typeof folder !== "string" || !isAbsolute(folder) || !isFolder(folder)) {
-      throw new Error("Choose an existing project folder.");
+      throw new UserError("error.gitFolder");
     }
     const cwd = realpathSync(folder);
     const known = this.#findFolder(cwd);

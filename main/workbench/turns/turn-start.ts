@@ -9,6 +9,7 @@ import type { Effort } from "@zundra/protocol/schemas";
 import { UserError } from "@zundra/protocol/user-error";
 import { isCancellation } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
+import { SignInRequiredError } from "../accounts/sign-in-required.ts";
 import { removeOtherBackRecords } from "../chats/disk/back-records.ts";
 import { handoffContext } from "../chats/handoff-context.ts";
 import { type AgentChoice, isNativeAgent } from "../contracts/chat-routing.ts";
@@ -21,7 +22,14 @@ import type { TurnSurroundings } from "./turn-surroundings.ts";
 import { wayBackAfter } from "./way-back.ts";
 
 const notRecorded =
-  "Zundra couldn't record the state of this chat's folder, without which nothing could be undone. Check the free space of your disk.";
+  "Zundra couldn't record the state of this chat's folder, without which nothing could be undone.";
+
+function notWritten(what: string, cause: unknown): Error {
+  const isFull = (cause as NodeJS.ErrnoException).code === "ENOSPC";
+  return isFull
+    ? new UserError("local.feedback.diskFull", {}, { cause })
+    : new Error(what, { cause });
+}
 
 /** A turn that was saved, and what its agent is to get. */
 export interface AcceptedTurn {
@@ -52,7 +60,7 @@ export class TurnStart {
     if (chat.remoteWorkspace) {
       throw new Error("This saved cloud conversation is read-only. Start a new chat to continue.");
     }
-    if (account.authorize?.() === false) throw new Error("Sign in to Zundra before continuing.");
+    if (account.authorize?.() === false) throw new SignInRequiredError();
     const hasFolder = chat.scope !== "folder" || !chat.cwd || existsSync(chat.cwd);
     if (!hasFolder) throw new Error(errorMarker("git-folder"));
     const choice = { ...chat, ...selections.get(chat) };
@@ -131,7 +139,7 @@ export class TurnStart {
     const mayWrite = checkpoints.beginTurn(chat.id, cwd, scope, turn.id).then(
       () => void (live.isRecorded = true),
       (error: unknown) => {
-        throw isCancellation(error) ? error : new Error(notRecorded, { cause: error });
+        throw isCancellation(error) ? error : notWritten(notRecorded, error);
       },
     );
     // Whoever waits for it hears of a failure; there may be nobody.
@@ -208,10 +216,7 @@ export class TurnStart {
     try {
       this.#around.reports.change(chat, { immediate: true, turn });
     } catch (error) {
-      throw new Error(
-        "This message could not be saved. Check the free space of your disk, then send it again.",
-        { cause: error },
-      );
+      throw notWritten("This message could not be saved.", error);
     }
     return new LiveTurn(chat, turn, runtime);
   }

@@ -2,6 +2,7 @@ import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { UserError } from "@zundra/protocol/user-error";
 import { isCancellation } from "@zundra/system/limits";
+import { SignInRequiredError } from "../accounts/sign-in-required.ts";
 import { isNativeAgent } from "../contracts/chat-routing.ts";
 import { closedFor } from "../inference-gate.ts";
 import type { LiveTurn, TurnOutcome } from "./live-turn.ts";
@@ -242,7 +243,7 @@ export class Turns {
 
   #requireAccount(): void {
     if (this.#around.account.authorize?.() === false) {
-      throw new Error("Sign in to Zundra before continuing.");
+      throw new SignInRequiredError();
     }
   }
 

@@ -13,8 +13,9 @@ const english = createTranslator();
 export class UserError extends Error {
   override name = "UserError";
 
-  constructor(key: string, parameters?: TextParameters, options?: ErrorOptions) {
-    const filled = parameters ? `:${encodeURIComponent(JSON.stringify(parameters))}` : "";
+  constructor(key: string, parameters: TextParameters = {}, options?: ErrorOptions) {
+    const isFilled = Object.keys(parameters).length > 0;
+    const filled = isFilled ? `:${encodeURIComponent(JSON.stringify(parameters))}` : "";
     super(`${errorMarker("text", key + filled)} ${english(key, parameters)}`, options);
   }
 }

@@ -1,6 +1,7 @@
 import { lstatSync, realpathSync } from "node:fs";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { QueuedMessage, QueuePauseReason } from "@zundra/protocol/records/queue";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import { readJsonState } from "@zundra/system/json-state";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
@@ -20,7 +21,7 @@ export function isPauseReason(value: unknown): value is QueuePauseReason {
 
 export function checkAttachments(attachments: readonly unknown[]): void {
   if (attachments.every(isAttachment)) return;
-  throw new Error("One of the queued attachments is unavailable. Attach it again before sending.");
+  throw new UserError("drafts.attachmentsUnavailable");
 }
 
 function isAttachment(value: unknown): value is ChatAttachment {
