@@ -1,10 +1,12 @@
 import { expect, test, vi } from "vitest";
 import { claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
+import { engineWorkbench } from "../engine-workbench.ts";
 
 const ownModel = { agent: "codex", model: "gpt-5.5" } as const;
 const ownClaude = { model: "claude-sonnet-5-5" } as const;
 
 test.concurrent.for([
+  { agent: "Zundra", open: engineWorkbench, chat: {}, service: "gemini" },
   { agent: "Codex on Gemini", open: codexWorkbench, chat: {}, service: "gemini" },
   { agent: "Codex on its own account", open: codexWorkbench, chat: ownModel, service: "maker" },
   { agent: "Claude on Gemini", open: claudeWorkbench, chat: {}, service: "gemini" },
@@ -13,7 +15,7 @@ test.concurrent.for([
   "without a network $agent waits, which the chat says, and goes on or is stopped",
   async ({ open, chat, service }, context) => {
     const bench = await open(context);
-    const { [service]: model } = bench;
+    const model = bench[service]!;
     const { turns } = bench.workbench;
     const { id } = bench.chat(chat);
     model.script("Go on", [{ text: "Here I am." }]);

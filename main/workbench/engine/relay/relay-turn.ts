@@ -31,6 +31,7 @@ const currentName = (model: string) =>
 /** Which models may be asked for one prompt, where, and with whose key. The choice holds until its end. */
 export class RelayTurn {
   readonly upstream: Upstream;
+  readonly onNetwork: InferenceTurn["onNetwork"];
   readonly memory = new MemoryBudget(largestMemory);
   /** Requests that are being answered. */
   active = 0;
@@ -64,6 +65,7 @@ export class RelayTurn {
     this.key = key;
     this.#keys = keys;
     this.#turn = turn;
+    this.onNetwork = turn.onNetwork;
     this.#model = model;
     this.#carrier = carrier !== model && carrier && modelName.test(carrier) ? carrier : undefined;
     this.upstream = readUpstream(keys.getGeminiBaseUrl?.());

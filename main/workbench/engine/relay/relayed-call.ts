@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { Readable, type Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { throughLostNetwork } from "@zundra/gateway/lost-network";
 import { acquireRequest, requestScope, type RequestSlot } from "@zundra/gateway/request-slots";
 import { CONVERSATION_TITLE_MODEL } from "@zundra/protocol/conversation-title";
 import { GEMINI_AUXILIARY_MODEL, resolveGeminiModel } from "@zundra/protocol/models";
@@ -207,8 +208,10 @@ export class RelayedCall {
   /** Settles with a good answer, or fails with what may be told of a bad one. */
   async #ask(address: string, body: Buffer): Promise<Response> {
     const { turn, fetch: ask } = this.#options;
+    const { onNetwork } = turn;
     let { key } = turn;
-    let answer = await ask(address, requestOf(key, body, this.#signal));
+    const first = () => ask(address, requestOf(key, body, this.#signal));
+    let answer = await throughLostNetwork(first, { onNetwork, signal: this.#signal });
     const renewed = answer.status === 401 ? await turn.renewKey(key) : undefined;
     if (renewed) {
       await answer.body?.cancel();

@@ -29,4 +29,6 @@ export interface InferenceTurn {
   workflowKind?: string | undefined;
   routingPrompt: string;
   routingWirePrompt: string;
+  /** Hears that an answer waits for the network, and that it does no more. */
+  onNetwork?: ((isThere: boolean) => void) | undefined;
 }

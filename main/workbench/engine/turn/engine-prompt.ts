@@ -307,6 +307,7 @@ export class EnginePrompt implements EngineWork {
       workflowKind: input.workflowKind,
       routingPrompt: input.routingPrompt,
       routingWirePrompt: input.prompt,
+      onNetwork: (isThere) => this.#text.waitForNetwork(isThere),
     });
   }
 

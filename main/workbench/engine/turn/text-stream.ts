@@ -100,12 +100,20 @@ export class TextStream {
     tell({ type: "delta", itemId: open.itemId, kind, delta });
   }
 
+  waitForNetwork(isThere: boolean): void {
+    this.#recover(isThere ? "retrying" : "offline");
+  }
+
   /** The engine goes on where its stream broke off, so what was said before stays. */
   #withoutInterruption(text: string): string {
     const { cleaned, stripped } = stripZundraStreamInterruption(text);
     if (!stripped) return text;
-    if (this.#open?.itemId !== undefined) this.close();
-    this.#options.tell({ type: "recovery", recovery: "retrying" });
+    this.#recover("retrying");
     return cleaned;
+  }
+
+  #recover(recovery: "retrying" | "offline"): void {
+    if (this.#open?.itemId !== undefined) this.close();
+    this.#options.tell({ type: "recovery", recovery });
   }
 }

@@ -2,7 +2,8 @@ import { setTimeout as delay } from "node:timers/promises";
 import { settings } from "@zundra/protocol/settings";
 import { isCancellation } from "@zundra/system/limits";
 import { fetchPatiently } from "../long-requests.ts";
-import { InteractionsError, isOffline, readFailure, unreachable } from "./failure.ts";
+import { type NetworkPatience, throughLostNetwork } from "../lost-network.ts";
+import { InteractionsError, readFailure, unreachable } from "./failure.ts";
 
 /** Who asks, and where. Asked at every request, so that a new key counts at once. */
 export interface GeminiAccess {
@@ -14,13 +15,8 @@ export interface GeminiAccess {
   fetchImpl?: typeof fetch | undefined;
   /** How long a limit may last to be waited for, in milliseconds. */
   patienceMs?: number | undefined;
-  /** Hears when the network has gone and when it is back. Where it is given, requests wait for that for some minutes. */
-  onNetwork?: ((isThere: boolean) => void) | undefined;
+  onNetwork?: NetworkPatience["onNetwork"];
 }
-
-/** Less than ten minutes, after which Claude Code would ask again. */
-const offlinePatienceMs = 8 * 60_000;
-const askAgainMs = 2_000;
 
 export interface GeminiRequest {
   method?: "GET" | "POST" | "DELETE";
@@ -49,8 +45,11 @@ export class GeminiClient {
     const address = `${this.#root(request)}/${path}`;
     let key = this.#access.apiKey();
     let { patienceMs = 30_000 } = this.#access;
+    const { onNetwork } = this.#access;
+    const { signal } = request;
     for (let isRenewed = false; ;) {
-      const response = await this.#reach(address, request, key);
+      const send = () => this.send(address, request, key);
+      const response = await throughLostNetwork(send, { onNetwork, signal });
       if (response.ok) return response;
       const failure = await readFailure(response, key);
       const { retryAfterMs = Infinity } = failure;
@@ -60,31 +59,10 @@ export class GeminiClient {
         isRenewed = true;
       } else if (failure.status === 429 && retryAfterMs <= patienceMs) {
         patienceMs -= Math.max(retryAfterMs, 1_000);
-        await delay(retryAfterMs, undefined, request.signal && { signal: request.signal });
+        await delay(retryAfterMs, undefined, signal && { signal });
       } else {
         throw failure;
       }
-    }
-  }
-
-  /** The same as `send`, but as long as the network is away it asks again. */
-  async #reach(address: string, request: GeminiRequest, key: string): Promise<Response> {
-    const { onNetwork } = this.#access;
-    const end = performance.now() + offlinePatienceMs;
-    let isAway = false;
-    try {
-      for (;;) {
-        try {
-          return await this.send(address, request, key);
-        } catch (error) {
-          if (!onNetwork || !isOffline(error) || performance.now() > end) throw error;
-        }
-        if (!isAway) onNetwork(false);
-        isAway = true;
-        await delay(askAgainMs, undefined, request.signal && { signal: request.signal });
-      }
-    } finally {
-      if (isAway) onNetwork?.(true);
     }
   }
 

@@ -30,16 +30,6 @@ export class InteractionsError extends Error {
   }
 }
 
-const networkCodes =
-  /^(?:E(?:AI_AGAIN|CONN|HOST|NET|NOTFOUND|PIPE|TIMEDOUT)|UND_ERR_(?:CONNECT|SOCKET))/;
-
-/** Whether a request got nowhere since there is no network, and not for a wrong certificate or address. */
-export function isOffline(error: unknown): boolean {
-  if (!(error instanceof InteractionsError) || error.code !== unreachable) return false;
-  const { cause } = (error.cause ?? {}) as { cause?: { code?: unknown } };
-  return networkCodes.test(String(cause?.code));
-}
-
 const maximumBodyBytes = 131_072;
 const maximumMessage = 2_000;
 const unexplained = "The Gemini API refused the request.";

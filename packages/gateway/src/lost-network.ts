@@ -1,0 +1,43 @@
+import { setTimeout as delay } from "node:timers/promises";
+
+export interface NetworkPatience {
+  /** Hears that the network has gone, and that nothing waits for it any more. Without it nothing waits. */
+  onNetwork?: ((isThere: boolean) => void) | undefined;
+  signal?: AbortSignal | undefined;
+}
+
+/** Less than ten minutes, after which Claude Code would ask again. */
+const patienceMs = 8 * 60_000;
+const askAgainMs = 2_000;
+
+/** Asks again as long as the network is away, for some minutes. */
+export async function throughLostNetwork<Answer>(
+  ask: () => Promise<Answer>,
+  { onNetwork, signal }: NetworkPatience,
+): Promise<Answer> {
+  const end = performance.now() + patienceMs;
+  let isAway = false;
+  try {
+    for (;;) {
+      try {
+        return await ask();
+      } catch (error) {
+        if (!onNetwork || !isOffline(error) || performance.now() > end) throw error;
+      }
+      if (!isAway) onNetwork(false);
+      isAway = true;
+      await delay(askAgainMs, undefined, signal && { signal });
+    }
+  } finally {
+    if (isAway) onNetwork?.(true);
+  }
+}
+
+const networkCodes =
+  /^(?:E(?:AI_AGAIN|CONN|HOST|NET|NOTFOUND|PIPE|TIMEDOUT)|UND_ERR_(?:CONNECT|SOCKET))/;
+
+/** Whether a request got nowhere since there is no network, and not for a wrong certificate or address. */
+function isOffline(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  return networkCodes.test(String((error as NodeJS.ErrnoException).code)) || isOffline(error.cause);
+}
