@@ -1,4 +1,4 @@
-import { forUser } from "./for-user.ts";
+import { forUser } from "@zundra/protocol/user-error";
 import type { CloudAccount } from "./facade-context.ts";
 import type { WorkspaceSessionClient } from "./session/session-client.ts";
 

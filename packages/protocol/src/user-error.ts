@@ -20,6 +20,10 @@ export class UserError extends Error {
   }
 }
 
+/** A failure whose message is shown as it stands: words of the user's own language, or those of a service. */
+export const forUser = (message: string, cause?: unknown): Error =>
+  Object.assign(new Error(message, { cause }), { userFacing: true });
+
 const textMarker = /\[zundra:text:([\w.-]+)(?::([^\]]*))?\] ?/;
 
 /** The sentence of a `UserError` in the language of `translate`; nothing when the message is of no such error. */

@@ -5,11 +5,11 @@ import type { ChatAttachment, ContextReference } from "@zundra/protocol/records/
 import type { MountStatus } from "@zundra/protocol/records/device-bridge";
 import type { ContextCandidate, FilePreview } from "@zundra/protocol/records/files";
 import { portablePathSchema } from "@zundra/protocol/schemas";
+import { forUser } from "@zundra/protocol/user-error";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { toBase64 } from "../bytes.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import { listFolderOfChat } from "../files/folder-files.ts";
-import { forUser } from "../for-user.ts";
 import { mountOfChat } from "../projects/mount-of-chat.ts";
 import { sendBrowserFile } from "./send-browser-file.ts";
 

@@ -1,10 +1,10 @@
 import { parseAddress } from "@zundra/protocol/addresses";
 import { billingCatalogSchema, cloudStorageSchema } from "@zundra/protocol/records/billing";
 import { settings } from "@zundra/protocol/settings";
+import { forUser } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
-import { forUser } from "../for-user.ts";
 
 const { checkoutOrigin, billingPortalOrigin } = settings.web;
 

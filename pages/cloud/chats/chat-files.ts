@@ -1,4 +1,5 @@
 import type { AttachmentItem, ChatAttachment } from "@zundra/protocol/records/attachment";
+import { forUser } from "@zundra/protocol/user-error";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { directoryFiles, type FolderEntry } from "../attachments/folder-entries.ts";
 import {
@@ -10,7 +11,6 @@ import { relayLocalAttachment, relayLocalFolder } from "../attachments/relay-fil
 import { sendBrowserFile } from "../attachments/send-browser-file.ts";
 import { fromBase64 } from "../bytes.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
-import { forUser } from "../for-user.ts";
 
 type FileMembers = Pick<Required<NonNullable<WorkspaceApi["chats"]>>, "attach" | "attachFolder">;
 

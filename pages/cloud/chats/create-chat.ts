@@ -1,9 +1,9 @@
 import { isDevicePath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { SessionConfig, SessionDocument } from "@zundra/protocol/session";
+import { forUser } from "@zundra/protocol/user-error";
 import type { CloudChatOptions } from "../../workspace/store/workspace-api.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
-import { forUser } from "../for-user.ts";
 
 type Context = Pick<FacadeContext, "host" | "account" | "configuration">;
 

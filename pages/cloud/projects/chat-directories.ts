@@ -1,6 +1,6 @@
+import { forUser } from "@zundra/protocol/user-error";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
-import { forUser } from "../for-user.ts";
 import { mountOfChat } from "./mount-of-chat.ts";
 
 /** Further folders of this computer that a chat may use, where this computer works on its turns. */

@@ -1,9 +1,9 @@
 import { parseAddress } from "@zundra/protocol/addresses";
 import { settings } from "@zundra/protocol/settings";
 import * as z from "zod/mini";
+import { forUser } from "@zundra/protocol/user-error";
 import type { GitHubRepository } from "../../workspace/store/projects/cloud-projects.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
-import { forUser } from "../for-user.ts";
 
 const path = "/v1/workspace/github";
 /** In milliseconds. */

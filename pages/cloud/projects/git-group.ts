@@ -1,8 +1,8 @@
 import { isDevicePath, projectHasPath } from "@zundra/protocol/paths";
 import type { BranchSelection } from "@zundra/protocol/records/git";
+import { forUser } from "@zundra/protocol/user-error";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
-import { forUser } from "../for-user.ts";
 import { addProject } from "./add-project.ts";
 
 /** Branches: of folders of this computer as they are, of others as their devices have told. */

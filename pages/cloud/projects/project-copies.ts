@@ -1,8 +1,8 @@
 import { portableName } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
+import { forUser } from "@zundra/protocol/user-error";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
-import { forUser } from "../for-user.ts";
 import type { ChangeProjects } from "./changed-projects.ts";
 
 type Projects = NonNullable<WorkspaceApi["projects"]>;

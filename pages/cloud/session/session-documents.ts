@@ -1,7 +1,7 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { SessionDocument, SessionEvent } from "@zundra/protocol/session";
+import { forUser } from "@zundra/protocol/user-error";
 import { type CachedSummary, summaryOf, type WorkspaceCache } from "../cache/workspace-cache.ts";
-import { forUser } from "../for-user.ts";
 import { readDocument, sessionPath } from "./acknowledgement.ts";
 import type { ServiceRequests } from "./service-requests.ts";
 import type { SessionChanges } from "./session-changes.ts";

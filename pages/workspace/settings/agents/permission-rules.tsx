@@ -1,4 +1,5 @@
 import type { LocalSettings, PermissionRules } from "@zundra/protocol/records/extensions";
+import { forUser } from "@zundra/protocol/user-error";
 import { useState } from "react";
 import { errorMessageText } from "../../facts/errors/error-markers.ts";
 import { useBusyAction } from "../../kit/busy-action.ts";
@@ -57,9 +58,7 @@ const linesOf = (text: string) =>
 /** What is wrong with a rule speaks of permissions, and would be taken for a missing one. */
 function inItsWords(failure: unknown): unknown {
   const text = errorMessageText(failure);
-  return /^[A-Z][a-z ]/.test(text)
-    ? Object.assign(new Error(text, { cause: failure }), { userFacing: true })
-    : failure;
+  return /^[A-Z][a-z ]/.test(text) ? forUser(text, failure) : failure;
 }
 
 function RulesDialog({ settings, close }: { settings: LocalSettings; close: () => void }) {

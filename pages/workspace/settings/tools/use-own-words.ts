@@ -1,3 +1,4 @@
+import { forUser } from "@zundra/protocol/user-error";
 import { assistantErrorText } from "../../facts/errors/assistant-error-text.ts";
 import { useTranslation } from "../../store/language.tsx";
 
@@ -8,8 +9,7 @@ export function useOwnWords() {
     try {
       return await act();
     } catch (failure) {
-      const text = assistantErrorText(failure, t);
-      throw Object.assign(new Error(text, { cause: failure }), { userFacing: true });
+      throw forUser(assistantErrorText(failure, t), failure);
     }
   };
 }

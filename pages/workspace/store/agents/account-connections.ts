@@ -1,5 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
+import { forUser } from "@zundra/protocol/user-error";
 import { agentEntry } from "../../facts/models/gemini-access.ts";
 import type { Notices } from "../notices.ts";
 import type { AccountConnection, WorkspaceSnapshot } from "../snapshot.ts";
@@ -114,7 +115,7 @@ export class AccountConnections {
     this.#show(agent, { phase: "preparing" });
     if (await preparations.prepareAgent(agent)) return;
     const { error } = state.getSnapshot().runtimePreparationDetails[agent] ?? {};
-    throw Object.assign(new Error(error ?? translate("runtime.failed")), { userFacing: true });
+    throw forUser(error ?? translate("runtime.failed"));
   }
 
   async #signIn(agent: AccountAgent, isWanted: () => boolean): Promise<void> {
