@@ -199,11 +199,16 @@ test("in a part of a repository Codex knows what belongs to the whole, has a slo
   writeFileSync(join(folder, "AGENTS.md"), "Water in the morning.");
   writeFileSync(join(skill, "SKILL.md"), "---\nname: weeding\ndescription: Pulls weeds.\n---\n");
   gemini.script("Begin", [{ text: "Gladly." }]);
-  await codex.take(codex.chat({ cwd, permission: "full" }).id, "Begin");
+  const { id } = codex.chat({ cwd, permission: "full" });
+  await codex.take(id, "Begin");
   const asked = JSON.stringify(gemini.requests.map(({ body }) => body));
   expect(asked).toContain("Water in the morning.");
   expect(asked).toContain("Pulls weeds.");
   expect(asked).toContain("remember");
+  // The tool's next process starts them anew.
+  expect(await workbench.agents.restCodex?.()).toBe(true);
+  await codex.take(id, "Begin");
+  expect(JSON.stringify(gemini.contentRequests().at(-1))).toContain("remember");
   const title = "No response from MCP servers: broken";
   await vi.waitFor(() =>
     expect(codex.events).toContainEqual(expect.objectContaining({ type: "agent-notice", title })),

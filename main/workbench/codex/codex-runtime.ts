@@ -269,6 +269,7 @@ export class CodexRuntime implements AgentRuntime {
     const step = <Result>(work: Promise<Result>) => withLimits(start, () => work);
     try {
       await step(this.#engine.start());
+      if (!this.#threads.isLoaded(input)) this.#servers.forget(sessionId);
       const thread = await step(this.#threads.open(input));
       const place = await step(this.#threads.place(input));
       active.folders = place.runtimeWorkspaceRoots;

@@ -31,6 +31,11 @@ export class ThreadServers {
     return [...servers].flatMap(([name, status]) => (status === "failed" ? name : []));
   }
 
+  /** A thread that is brought back starts them anew. */
+  forget(threadId = ""): void {
+    this.#states.delete(threadId);
+  }
+
   clear(): void {
     this.#states.clear();
   }

@@ -50,13 +50,18 @@ export class CodexThreads {
     this.#options = options;
   }
 
+  /** Whether the running tool has the thread of the turn's session. */
+  isLoaded({ chatId, sessionId }: Pick<ThreadInput, "chatId" | "sessionId">): boolean {
+    const loaded = this.#loaded.get(chatId);
+    return loaded?.id === sessionId && loaded?.start === this.#options.engine.starts;
+  }
+
   /** The thread of the turn's session, or a new one when there is none, or none any more. */
   async open(input: ThreadInput): Promise<OpenThread> {
     const { chatId, sessionId } = input;
     const { starts } = this.#options.engine;
-    const loaded = this.#loaded.get(chatId);
-    const isLoaded = loaded?.id === sessionId && loaded?.start === starts;
-    const isKnown = sessionId !== undefined && (isLoaded || (await this.#resume(sessionId, input)));
+    const isKnown =
+      sessionId !== undefined && (this.isLoaded(input) || (await this.#resume(sessionId, input)));
     const thread = isKnown ? { id: sessionId, isNew: false } : await this.#start(input);
     this.#loaded.delete(chatId);
     this.#loaded.set(chatId, { id: thread.id, start: starts });

@@ -22,6 +22,8 @@ export interface AgentRoom {
    * cancelled before; turns on the user's own accounts go on.
    */
   stopInference: () => Promise<void>;
+  /** Ends processes that wait for work, and tells whether none is left; the next message starts them again. */
+  restCodex?: () => Promise<boolean>;
   /** Ends everything. Can be called twice; the next turn starts anew. */
   stop: () => Promise<void>;
   /** Where the Codex tools keep what they know of tool servers and skills, if there are such. */
