@@ -45,9 +45,9 @@ async function computer(deviceId: string, localSupported = true) {
 }
 
 test("one computer's subscription answers for all, and they hear what is left of it", async () => {
-  const desktop = await computer("desktop");
   const laptop = await computer("laptop", false);
   await expect(laptop.google.usage!()).rejects.toThrow("Open Zundra Desktop");
+  const desktop = await computer("desktop");
   await desktop.google.connect!();
   await vi.waitUntil(() => all.ada.subscription.isOnline);
   await expect(laptop.google.usage!()).rejects.toThrow("has not yet been reported");
