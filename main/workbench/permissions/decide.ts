@@ -89,10 +89,12 @@ function ruled(verdict: Verdict, rule: Deed["rule"]): Verdict {
 /** All that the deed touches counts. */
 function kindOf({ folders, isTold }: Rights, deed: Deed): DeedKind {
   const { kind, paths = [], addresses = [], isGuarded } = deed;
-  if (kind === "openTold") return addresses.every(isTold) ? kind : "openMadeUp";
+  if (kind === "openTold") {
+    return addresses.length > 0 && addresses.every(isTold) ? kind : "openMadeUp";
+  }
   if (kind !== "read" && kind !== "change") return kind;
   const places = folders.flatMap((folder) => realPathOf(folder) ?? []);
-  // Where nobody says which file is changed, it may be any.
+  // Where nobody says which file is changed, it may be any. So may the target of a link that leads nowhere yet.
   const real = kind === "change" && paths.length === 0 ? [undefined] : paths.map(realPathOf);
   const isNear = (path: string | undefined) =>
     path !== undefined && places.some((folder) => isIn(folder, path));

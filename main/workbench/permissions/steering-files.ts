@@ -20,7 +20,7 @@ const inProjects = /^\.(?:git|codex|agents)$/i;
 /** Directly in the user's home: settings, profiles, programs of the user's own, and what starts at sign-in. */
 const inHome = /^(?:\.|(?:bin|Library|AppData|Documents[\\/](?:Windows)?PowerShell)(?:[\\/]|$))/i;
 const ofSystem =
-  /^(?:\/(?:bin|boot|dev|etc|lib\w*|opt|proc|run|sbin|sys|usr|var\/spool|System|Library|Applications)|[a-z]:\\(?:Windows|Program)[^\\]*)(?:[\\/]|$)/i;
+  /^(?:\/(?:private\/)?(?:bin|boot|dev|etc|lib\w*|opt|proc|run|sbin|sys|usr|var\/spool|System|Library|Applications)|[a-z]:\\(?:Windows|Program)[^\\]*)(?:[\\/]|$)/i;
 
 /** Whether other programs obey the file, so that changing it can start or steer them. All paths are real ones. */
 export function steersPrograms(path: string, folders: readonly string[]): boolean {

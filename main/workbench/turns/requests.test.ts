@@ -2,6 +2,7 @@ import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type ScriptedTurn, ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
+import type { Deed } from "../permissions/decide.ts";
 import { type TestWorkbench, testWorkbench } from "../../../tests/doubles/test-workbench.ts";
 
 let agent: ScriptedRuntime;
@@ -76,4 +77,19 @@ test("a question that can't be answered stays; its turn's end or its agent close
   await workbench.steering.interrupt(chatId);
   expect(await decision).toBe("cancel");
   expect(events.filter(({ type }) => type === "request-resolved")).toHaveLength(3);
+});
+
+test("the user hears only of what isn't decided for them, and of some things once a turn", async () => {
+  const ask = (deed: Deed) =>
+    requests().ask(chat(), chat().turns[0]!, { method: "own", params: {}, deed });
+  chat().permission = "edit";
+  expect(await ask({ kind: "toolMake" })).toBe("accept");
+  const clicks: Deed = { kind: "toolAct", askedOnceAs: "clicks" };
+  const first = ask(clicks);
+  expect(requests().pending()).toMatchObject([{ deed: "toolAct" }]);
+  await requests().answer(requests().pending()[0]!.id, { decision: "accept" });
+  expect([await first, await ask(clicks)]).toEqual(["accept", "accept"]);
+  chat().turns[0]!.executionMode = "plan";
+  expect(await ask(clicks)).toBe("decline");
+  expect(requests().pending()).toEqual([]);
 });
