@@ -141,9 +141,12 @@ test("what a folder brings runs only when the user agrees, and never in a plan",
   const calls = ["ls", "touch b.txt", "git status"].map((command) => ({ calls: [run(command)] }));
   gemini.script("Look", calls);
   const ended = claude.take(id, "Look");
-  for (const command of ["touch b.txt", "git status"]) {
-    const { id: request, params } = await claude.asked();
-    expect(params).toMatchObject({ command });
+  for (const [command, wanted] of [
+    ["touch b.txt", "run"],
+    ["git status", "runBrought"],
+  ]) {
+    const { id: request, params, deed } = await claude.asked();
+    expect([params.command, deed]).toEqual([command, wanted]);
     await claude.workbench.requests.answer(request, { decision: "decline" });
   }
   expect(await ended).toMatchObject({ status: "completed" });

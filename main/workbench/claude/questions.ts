@@ -1,4 +1,5 @@
 import { resolve } from "node:path";
+import { t } from "@zundra/localization/strings";
 import { questionAnswerValues } from "@zundra/protocol/questions";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import { ownToolName } from "@zundra/protocol/tool-names";
@@ -74,6 +75,7 @@ function deedOf(question: ClaudeQuestion, cwd: string): Deed | undefined {
   if (/^(?:Read|Glob|Grep|LS)$/.test(tool)) return { kind: "readElsewhere" };
   if (tool === "WebFetch") return { kind: "openTold", addresses: [String(input.url)] };
   if (lookingTools.has(tool)) return { kind: "toolLook" };
+  if (isOurs(question.request.decision_reason)) return { kind: "runBrought" };
   const onlyLooks = tool === "Bash" && isSafeReadOnlyShellCommand(input.command);
   return { kind: onlyLooks ? "runReading" : "run" };
 }
@@ -114,6 +116,9 @@ export function requestForUser(question: ClaudeQuestion, cwd: string): RuntimeRe
   };
 }
 
+/** The tool repeats what the program's own look at a call has found. */
+const isOurs = (reason: unknown) => reason === t("local.permission.gitPrograms");
+
 /** Why the tool asks, where it says more than what it asks for. */
 function reasonOf(question: ClaudeQuestion): unknown {
   const { description, decision_reason: reason } = question.request;
@@ -121,6 +126,7 @@ function reasonOf(question: ClaudeQuestion): unknown {
   const isRepeated = [command, file].some(
     (text) => typeof text === "string" && text.endsWith(String(description)),
   );
+  if (isOurs(reason)) return undefined;
   return reason ?? (isRepeated ? undefined : description);
 }
 

@@ -17,6 +17,8 @@ export const deedKindSchema = z.enum([
   "runReading",
   /** Any other with all the user's rights, or one that needs the network. */
   "run",
+  /** One with which git would start programs that the folder brings. */
+  "runBrought",
   /** An address that the user, a search or a page has told. */
   "openTold",
   /** An address that the agent made up. It can carry data away. */

@@ -21,6 +21,7 @@ const deedTexts = {
   // Agents don't tell whether their sandbox still holds a command that was allowed.
   run: "local.approval.run",
   runReading: "local.approval.run",
+  runBrought: "local.permission.gitPrograms",
   readElsewhere: "local.approval.elsewhere",
   changeElsewhere: "local.approval.elsewhere",
   changeStarter: "local.approval.starts",
