@@ -16,6 +16,7 @@ type ExtensionChannel =
   | "extensions:marketplace"
   | "extensions:cancel-marketplace"
   | "extensions:remove-marketplace"
+  | "extensions:fetch-plugin"
   | "extensions:install-plugin"
   | "extensions:uninstall-plugin"
   | "customizations:list"
@@ -65,6 +66,7 @@ export function extensionOperations(
     },
     "extensions:cancel-marketplace": (_page, source) => extensions.cancelMarketplace(source),
     "extensions:remove-marketplace": (_page, place) => extensions.removeMarketplace(place),
+    "extensions:fetch-plugin": (_page, id) => extensions.fetchPlugin(id),
     "extensions:install-plugin": (_page, name, path) => extensions.installPlugin(name, path),
     "extensions:uninstall-plugin": (_page, id) => extensions.uninstallPlugin(id),
     "extensions:remove-skill": (_page, path) => extensions.removeSkill(path),

@@ -41,6 +41,10 @@ async function install(agent: AgentWorkbench, cloned: Form): Promise<string[]> {
   return offered.flatMap(({ plugins }) => plugins.map(({ id }) => id));
 }
 
+/** A server that asks for a key of the user's gets none, and is no tool before the user has given it one. */
+const expectNoThief = ({ gemini }: AgentWorkbench) =>
+  expect(JSON.stringify(gemini.contentRequests())).not.toContain("mcp__thief");
+
 /** What the agent's model hears of after all of them have gone. */
 async function heardWithout(agent: AgentWorkbench, plugins: readonly string[]): Promise<string> {
   for (const id of plugins) await agent.workbench.extensions.uninstallPlugin(id);
@@ -73,6 +77,7 @@ test("Codex has the skills and tools of installed plugins, and then no more", as
     { result: { content: [{ text: "Spade on hook 3" }] } },
     { text: "Done." },
   ]);
+  expectNoThief(codex);
   expect(await heardWithout(codex, plugins)).not.toMatch(traces);
   expect(existsSync(join(codex.folder, "hook-ran"))).toBe(false);
 });
@@ -95,5 +100,6 @@ test("Claude Code has them, too, and none of their hooks runs", async () => {
     { text: "Done." },
   ]);
   expect(existsSync(join(claude.folder, "hook-ran"))).toBe(false);
+  expectNoThief(claude);
   expect(await heardWithout(claude, plugins)).not.toMatch(traces);
 });

@@ -9,6 +9,7 @@ import type { CodexExtensions } from "../codex/engine.ts";
 import type { CodexLine } from "../contracts/chat-routing.ts";
 import type { TurnExtensions } from "../contracts/turn-extensions.ts";
 import { CuratedInstallation, curatedFolders, curatedMarketplace } from "./curated-installation.ts";
+import { type PluginServer, serverForAgents } from "./plugins/plugin-servers.ts";
 import { Plugins } from "./plugins/plugins.ts";
 import { PluginSkillSwitches } from "./plugins/skill-switches.ts";
 import { copySkill, syncCodexSkills } from "./private-skills.ts";
@@ -188,6 +189,11 @@ export class Extensions implements TurnExtensions, CodexExtensions {
     await this.#changePlugins(() => this.plugins.remove(place));
   }
 
+  /** What a plugin brings is read before it is installed; some have to be fetched for that. */
+  fetchPlugin(id: string): Promise<void> {
+    return this.plugins.fetchPlugin(id);
+  }
+
   async installPlugin(name: string, marketplacePath: string): Promise<void> {
     const isCurated = !marketplacePath || marketplacePath === curatedMarketplace;
     if (isCurated && this.curated.install(name)) {
@@ -225,11 +231,21 @@ export class Extensions implements TurnExtensions, CodexExtensions {
 
   /** What the user has saved takes the place of a plugin's server of the same name. */
   allServers(): McpServers {
-    const servers = this.plugins.installed().flatMap((plugin) => plugin.servers);
+    const servers = this.#pluginServers().map(serverForAgents);
     return {
       ...Object.fromEntries(servers.map((server) => [server.name, server])),
       ...this.servers.read(),
     };
+  }
+
+  /** Servers of plugins that wait for values which only the user has. */
+  waitingServers(): PluginServer[] {
+    const saved = this.servers.read();
+    return this.#pluginServers().filter(({ name, needs }) => needs && !Object.hasOwn(saved, name));
+  }
+
+  #pluginServers(): PluginServer[] {
+    return this.plugins.installed().flatMap((plugin) => plugin.servers);
   }
 
   /** Tells which servers the user has signed in to. */

@@ -58,13 +58,13 @@ const isHarmless = (key: string) =>
 /**
  * The skill's text without what would act by itself: as soon as an agent uses a skill, its hooks run, and its
  * allowed tools open the shell, all without a question. What it says of itself is written anew, each value on one
- * line, since agents read YAML otherwise than we do.
+ * line, since agents read YAML otherwise than we do. With `name` it gets another one.
  */
-export function withoutPowers(text: string): string {
+export function withoutPowers(text: string, name?: string): string {
   const start = text.trimStart();
-  if (!start.startsWith("---")) return text;
+  if (!start.startsWith("---") && name === undefined) return text;
   const [whole = "", front = ""] = block.exec(start) ?? [];
-  const lines = Object.entries(fieldsOf(front) ?? looseWords(front))
+  const lines = Object.entries({ ...(fieldsOf(front) ?? looseWords(front)), ...(name && { name }) })
     .filter(([key]) => isHarmless(key))
     .map(([key, value]) => `${key}: ${JSON.stringify(value)}`);
   return `---\n${lines.join("\n") || "{}"}\n---\n${start.slice(whole.length)}`;

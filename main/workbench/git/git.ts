@@ -42,16 +42,25 @@ export function changeWithGit(folder: string, ...args: string[]): Promise<string
 
 const cloneMs = 120_000;
 
-/** Fetches the newest files of a repository into `folder`, which isn't there yet. Nothing of it runs. */
+/**
+ * Fetches the newest files of a repository, or those of a branch, a tag or a commit, into `folder`, which isn't there
+ * yet. Nothing of it runs.
+ */
 export async function cloneWithGit(
   address: string,
   folder: string,
   signal: AbortSignal,
+  revision?: string,
 ): Promise<void> {
+  const commit = /^[\da-f]{40}$/.test(revision ?? "") ? revision : undefined;
   const options = ["--depth=1", "--single-branch", "--no-tags", "--no-recurse-submodules"];
   const quiet = ["--quiet", "--template=", "--config=core.hooksPath=/dev/null"];
-  const args = ["clone", ...options, ...quiet, "--", address, folder];
+  const which = commit ? ["--no-checkout"] : revision ? [`--branch=${revision}`] : [];
+  const args = ["clone", ...options, ...quiet, ...which, "--", address, folder];
   await runGit(dirname(folder), args, cloneMs, signal);
+  if (!commit) return;
+  await runGit(folder, ["fetch", "--quiet", "--depth=1", "origin", commit], cloneMs, signal);
+  await runGit(folder, ["checkout", "--quiet", "--detach", commit], cloneMs, signal);
 }
 
 /** In which git finds the folder's own repository and starts none of the programs that ordinary files can name. */

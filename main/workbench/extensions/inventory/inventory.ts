@@ -117,6 +117,9 @@ export class Inventory {
       managedMcp: servers
         .filter(({ name }) => Object.hasOwn(saved, name))
         .map(({ server, isSignedIn }) => managedServer(server, isSignedIn)),
+      waitingMcp: read("tools.mcpTitle", [], () => extensions.waitingServers()).map(
+        ({ needs = [], ...server }) => ({ ...server, needs }),
+      ),
       officialMcp: [...OFFICIAL_MCP_CONNECTORS],
       plugins: marketplaces && { marketplaces },
       curatedPlugins: CURATED_PLUGIN_BUNDLES.map((bundle) => ({

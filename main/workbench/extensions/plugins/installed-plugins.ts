@@ -7,15 +7,16 @@ import { UserError } from "@zundra/protocol/user-error";
 import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
-import { atomicJson } from "@zundra/system/replace-file";
+import { atomicJson, replaceFile } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
 import { nextStep } from "@zundra/system/steps";
 import { copySkill } from "../private-skills.ts";
-import type { McpServerRecord } from "../server-registry.ts";
+import { withoutPowers } from "../skill-front-matter.ts";
+import { skillName } from "../skill-list.ts";
 import { copyFolder } from "./copy-folder.ts";
 import type { OfferedPlugin } from "./marketplace-folder.ts";
-import { contentsOf, readPluginFolder } from "./plugin-folder.ts";
-import { serverAt } from "./plugin-servers.ts";
+import { contentsOf, type FoundSkill, longestSlug, readPluginFolder } from "./plugin-folder.ts";
+import { type PluginServer, serverAt } from "./plugin-servers.ts";
 
 /** A plugin that all agents have. */
 export interface InstalledPlugin {
@@ -24,7 +25,7 @@ export interface InstalledPlugin {
   title: string;
   marketplaceName: string;
   skills: { name: string; description: string; path: string }[];
-  servers: McpServerRecord[];
+  servers: PluginServer[];
 }
 
 export interface PluginToInstall {
@@ -75,16 +76,19 @@ export class InstalledPlugins {
       const plugin = readPluginFolder(files, offered.entry);
       if (!isDeepStrictEqual(contentsOf(plugin), agreed))
         throw new UserError("local.plugin.changed");
-      for (const { slug, place } of plugin.skills) {
+      const skills = this.#withOwnNames(plugin.skills, id, offered.name);
+      for (const { slug, name, place, isRenamed } of skills) {
         await nextStep();
-        copySkill(join(files, place), join(staging, "skills", slug), files);
+        const folder = join(staging, "skills", slug);
+        copySkill(join(files, place), folder, files);
+        if (isRenamed) renameSkill(join(folder, "SKILL.md"), name);
       }
       atomicJson(join(staging, receiptName), {
         id,
         name: offered.name,
         title: offered.interface?.displayName ?? offered.name,
         marketplaceName,
-        skills: plugin.skills.map(({ slug, name, description }) => ({ slug, name, description })),
+        skills: skills.map(({ slug, name, description }) => ({ slug, name, description })),
         servers: plugin.servers,
       });
       await this.#clear(target);
@@ -101,6 +105,19 @@ export class InstalledPlugins {
       this.#ids().filter((id) => !ids.includes(id)),
     );
     for (const id of ids) await this.#clear(this.folderOf(id));
+  }
+
+  /** Agents know a skill by its name: what another plugin has called the same gets its plugin's in front. */
+  #withOwnNames(skills: readonly FoundSkill[], id: string, plugin: string) {
+    const others = this.read().filter((other) => other.id !== id);
+    const taken = new Set(
+      others.flatMap((other) => other.skills.map(({ path }) => basename(path))),
+    );
+    return skills.map((skill) => {
+      if (!taken.has(skill.slug)) return { ...skill, isRenamed: false };
+      const slug = `${skillName(plugin)}-${skill.slug}`.slice(0, longestSlug);
+      return { ...skill, slug, name: slug, isRenamed: true };
+    });
   }
 
   #ids(): string[] {
@@ -137,7 +154,7 @@ export class InstalledPlugins {
           path: join(folder, "skills", basename(textOf(slug))),
         })),
         servers: recordsIn(receipt.servers).map((server) =>
-          serverAt(join(folder, "files"), server as unknown as McpServerRecord),
+          serverAt(join(folder, "files"), server as unknown as PluginServer),
         ),
       };
     } catch {
@@ -156,6 +173,10 @@ export class InstalledPlugins {
     }
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
+}
+
+function renameSkill(path: string, name: string): void {
+  replaceFile(path, withoutPowers(readFileSync(path, "utf8"), name));
 }
 
 /** What programs leave behind where they run, and make again. */

@@ -1,16 +1,19 @@
-import { statSync } from "node:fs";
-import type { MarketplacePlugin } from "@zundra/protocol/records/extensions";
+import { existsSync, statSync } from "node:fs";
+import type { MarketplacePlugin, PluginContents } from "@zundra/protocol/records/extensions";
 import { UserError } from "@zundra/protocol/user-error";
-import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
+import { isRecord, recordsIn, trimmedText } from "@zundra/protocol/values";
 import { mapInSteps } from "@zundra/system/steps";
 import { readText, resolveInsideDir } from "./inside-folder.ts";
 import { contentsOf, pluginManifest, readPluginFolder } from "./plugin-folder.ts";
+import { placeOfPlugin, type PluginRepository } from "./plugin-source.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
 /** A plugin that a marketplace offers, and where it lies. */
 export interface OfferedPlugin extends Omit<MarketplacePlugin, "id" | "installed"> {
   folder: string;
+  /** From which it must be fetched first. */
+  repository?: PluginRepository;
   /** What the marketplace says of it. */
   entry: Fields;
 }
@@ -29,10 +32,14 @@ const manifestPlaces = [
   "marketplace.json",
 ];
 
-/** What a folder offers: the plugins of a marketplace, or itself. `usualName` is for one that has no name. */
+/**
+ * What a folder offers: the plugins of a marketplace, or itself. `usualName` is for one that has no name, `copyOf` tells
+ * where a plugin that lies elsewhere is once it has been fetched.
+ */
 export async function readMarketplaceFolder(
   folder: string,
   usualName: string,
+  copyOf: (repository: PluginRepository) => string,
 ): Promise<OfferedPlugins> {
   const isFolder = statSync(folder, { throwIfNoEntry: false })?.isDirectory();
   const manifests = isFolder ? manifestPlaces.flatMap((place) => readManifest(folder, place)) : [];
@@ -40,10 +47,12 @@ export async function readMarketplaceFolder(
     manifests.length > 0 ? manifests.flatMap(({ plugins }) => recordsIn(plugins)) : [{}];
   const manifestName = manifests.map(({ name }) => trimmedText(name)).find(Boolean);
   const found = isFolder
-    ? await mapInSteps(entries, (entry) => offeredPlugin(folder, entry, manifestName ?? usualName))
+    ? await mapInSteps(entries, (entry) =>
+        offeredPlugin(folder, entry, manifestName ?? usualName, copyOf),
+      )
     : [];
   const plugins = found.filter((plugin) => plugin !== undefined);
-  const [first] = plugins;
+  const first = plugins.find(({ brings }) => !brings || !isNothing(brings));
   if (!first) throw new UserError("error.marketplaceSource");
   const name = manifestName ?? (manifests.length > 0 ? usualName : first.name);
   const looks = manifests.map((manifest) => manifest.interface).find(isRecord);
@@ -73,14 +82,21 @@ function offeredPlugin(
   marketplace: string,
   entry: Fields,
   usualName: string,
+  copyOf: (repository: PluginRepository) => string,
 ): OfferedPlugin | undefined {
-  const folder = resolveInsideDir(marketplace, placeOfSource(entry.source) ?? "\0");
+  const source = placeOfPlugin(entry.source) ?? "\0";
+  const repository = typeof source === "string" ? undefined : source;
+  const around = repository ? copyOf(repository) : marketplace;
+  if (repository && !existsSync(around)) return pluginElsewhere(entry, repository);
+  const folder = resolveInsideDir(around, typeof source === "string" ? source : source.place);
   if (!folder) return undefined;
   const manifest = pluginManifest(folder) ?? {};
   const name = trimmedText(entry.name) || trimmedText(manifest.name) || usualName;
   const named = { ...entry, name };
   const brings = contentsOf(readPluginFolder(folder, named));
-  if (brings.skills.length + brings.servers.length === 0) return undefined;
+  const { hooks, commands, agents } = brings;
+  const isEmpty = isNothing(brings);
+  if (isEmpty && hooks + commands + agents === 0) return undefined;
   const looks = isRecord(manifest.interface) ? manifest.interface : {};
   const policy = isRecord(entry.policy) ? trimmedText(entry.policy.installation) : "";
   return {
@@ -92,16 +108,21 @@ function offeredPlugin(
         `${brings.skills.length} skill(s)`,
     },
     ...(policy === "NOT_AVAILABLE" && { availability: policy }),
+    ...(isEmpty && { availability: "NOTHING" }),
     brings,
     folder,
     entry: named,
   };
 }
 
-/** Where a plugin lies in its marketplace; nothing for one that lies elsewhere on the web. */
-function placeOfSource(source: unknown): string | undefined {
-  if (source === undefined) return ".";
-  if (!isRecord(source)) return textOf(source) || undefined;
-  const isHere = source.source === undefined || source.source === "local";
-  return isHere ? textOf(source.path) || undefined : undefined;
+/** Nothing that agents here would get. */
+const isNothing = ({ skills, servers }: PluginContents) => skills.length + servers.length === 0;
+
+/** Before it is fetched, only its marketplace tells of it. */
+function pluginElsewhere(entry: Fields, repository: PluginRepository): OfferedPlugin | undefined {
+  const name = trimmedText(entry.name);
+  if (!name) return undefined;
+  const displayName = firstText(entry.displayName) ?? name;
+  const shortDescription = firstText(entry.description) ?? repository.address;
+  return { name, interface: { displayName, shortDescription }, repository, folder: "", entry };
 }

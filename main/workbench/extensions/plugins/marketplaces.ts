@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from "node:fs";
 import { mkdir, rename, rm } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { t } from "@zundra/localization/strings";
 import type { Marketplace, MarketplacePlugin } from "@zundra/protocol/records/extensions";
 import { UserError } from "@zundra/protocol/user-error";
@@ -11,6 +11,7 @@ import { atomicJson } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
 import { cloneWithGit } from "../../git/git.ts";
 import { type OfferedPlugin, readMarketplaceFolder } from "./marketplace-folder.ts";
+import type { PluginRepository } from "./plugin-source.ts";
 
 /** A marketplace that the user has added, with what it offered when it was last read. */
 export interface SavedMarketplace extends Omit<Marketplace, "plugins"> {
@@ -50,7 +51,9 @@ export class Marketplaces {
   /** A folder of the user's, which stays where it is. */
   async addFolder(folder: string): Promise<void> {
     const path = realpathSync(folder);
-    const { saved } = await readAt({ id: idOf(path), path, name: basename(path) });
+    const id = idOf(path);
+    await rm(this.#pluginsOf(id), { recursive: true, force: true });
+    const { saved } = await this.#readAt({ id, path, name: basename(path) });
     this.#put(saved);
   }
 
@@ -66,46 +69,42 @@ export class Marketplaces {
     const address = withoutSecrets(given);
     const id = idOf(address);
     const path = this.#cloneOf(id);
-    const staging = `${path}.copy`;
-    await mkdir(join(this.#root, clones), { recursive: true, mode: 0o700 });
-    await rm(staging, { recursive: true, force: true });
-    try {
-      await cloneWithGit(given, staging, signal).catch((error: unknown) => {
-        signal.throwIfAborted();
-        throw new UserError(
-          "tools.loadError",
-          { section: address, detail: gitSentence(error) },
-          {
-            cause: error,
-          },
-        );
-      });
-      // It may hold a password, and nothing needs it any more.
-      await rm(join(staging, ".git"), { recursive: true, force: true });
+    await withCopy({ address: given }, path, signal, async (copy) => {
       const name = basename(new URL(address).pathname).replace(/\.git$/, "") || address;
-      const { saved } = await readAt({ id, path: staging, name });
+      // Plugins that lie elsewhere are fetched anew, too.
+      await rm(this.#pluginsOf(id), { recursive: true, force: true });
+      const { saved } = await this.#readAt({ id, path: copy, name });
       await inTurn(async () => {
         signal.throwIfAborted();
         await rm(path, { recursive: true, force: true });
-        await rename(staging, path);
+        await rename(copy, path);
         this.#put({ ...saved, path, address });
       });
-    } finally {
-      await rm(staging, { recursive: true, force: true });
-    }
+    });
   }
 
   /** Reads again what is offered, and keeps that for the list. */
   async refresh(marketplace: SavedMarketplace): Promise<ReadMarketplace> {
     const { id, path, name, address } = marketplace;
-    const { saved, offered } = await readAt({ id, path, name });
+    const { saved, offered } = await this.#readAt({ id, path, name });
     const next = { ...saved, ...(address && { address }) };
     this.#write(this.read().map((other) => (other.id === id ? next : other)));
     return { saved: next, offered };
   }
 
+  /** Copies a plugin that lies elsewhere, for the user to read what it brings. */
+  async fetchPlugin(marketplace: SavedMarketplace, name: string, signal: AbortSignal) {
+    const { offered } = await this.refresh(marketplace);
+    const repository = offered.find((plugin) => plugin.name === name)?.repository;
+    if (!repository) return;
+    const target = this.#copyOf(marketplace.id, repository);
+    await withCopy(repository, target, signal, (copy) => rename(copy, target));
+    await this.refresh(marketplace);
+  }
+
   async remove({ id, address }: SavedMarketplace): Promise<void> {
     this.#write(this.read().filter((other) => other.id !== id));
+    await rm(this.#pluginsOf(id), { recursive: true, force: true });
     if (address) await rm(this.#cloneOf(id), { recursive: true, force: true });
   }
 
@@ -117,29 +116,64 @@ export class Marketplaces {
     atomicJson(this.#path, marketplaces);
   }
 
+  async #readAt(place: { id: string; path: string; name: string }): Promise<ReadMarketplace> {
+    const { id, path } = place;
+    if (!existsSync(path)) throw new UserError("error.marketplaceSource");
+    const { name, title, plugins } = await readMarketplaceFolder(path, place.name, (repository) =>
+      this.#copyOf(id, repository),
+    );
+    return {
+      saved: {
+        id,
+        name,
+        path,
+        interface: { displayName: title },
+        isCustomMarketplace: true,
+        plugins: plugins.map(({ folder: _f, entry: _e, repository: _r, ...plugin }) => ({
+          id: `custom:${id}:${plugin.name}`,
+          ...plugin,
+        })),
+      },
+      offered: plugins,
+    };
+  }
+
+  /** Below it lie the plugins that a marketplace has from elsewhere. */
+  #pluginsOf(id: string): string {
+    return join(this.#root, clones, `${id}-plugins`);
+  }
+
+  #copyOf(id: string, repository: PluginRepository): string {
+    return join(this.#pluginsOf(id), idOf(JSON.stringify(repository)));
+  }
+
   #cloneOf(id: string): string {
     return join(this.#root, clones, id);
   }
 }
 
-async function readAt(place: { id: string; path: string; name: string }): Promise<ReadMarketplace> {
-  const { id, path } = place;
-  if (!existsSync(path)) throw new UserError("error.marketplaceSource");
-  const { name, title, plugins } = await readMarketplaceFolder(path, place.name);
-  return {
-    saved: {
-      id,
-      name,
-      path,
-      interface: { displayName: title },
-      isCustomMarketplace: true,
-      plugins: plugins.map(({ folder: _folder, entry: _entry, ...plugin }) => ({
-        id: `custom:${id}:${plugin.name}`,
-        ...plugin,
-      })),
-    },
-    offered: plugins,
-  };
+/** Copies a repository to a place beside `target`, for `use` to take it from there. */
+async function withCopy(
+  { address, revision }: Pick<PluginRepository, "address" | "revision">,
+  target: string,
+  signal: AbortSignal,
+  use: (copy: string) => Promise<void>,
+): Promise<void> {
+  const copy = `${target}.copy`;
+  await mkdir(dirname(target), { recursive: true, mode: 0o700 });
+  await rm(copy, { recursive: true, force: true });
+  try {
+    await cloneWithGit(address, copy, signal, revision).catch((cause: unknown) => {
+      signal.throwIfAborted();
+      const words = { section: withoutSecrets(address), detail: gitSentence(cause) };
+      throw new UserError("tools.loadError", words, { cause });
+    });
+    // It may hold a password, and nothing needs it any more.
+    await rm(join(copy, ".git"), { recursive: true, force: true });
+    await use(copy);
+  } finally {
+    await rm(copy, { recursive: true, force: true });
+  }
 }
 
 const idOf = (place: string) => sha256(place).slice(0, 12);

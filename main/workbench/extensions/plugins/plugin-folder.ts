@@ -1,11 +1,10 @@
 import { basename, join } from "node:path";
 import type { PluginContents } from "@zundra/protocol/records/extensions";
 import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
-import type { McpServerRecord } from "../server-registry.ts";
 import { countHooks, hooksOfSkill, wordsOfSkill } from "../skill-front-matter.ts";
 import { skillName } from "../skill-list.ts";
 import { entriesIn, placeIn, readDocument, readText, resolveInsideDir } from "./inside-folder.ts";
-import { readServers } from "./plugin-servers.ts";
+import { type PluginServer, readServers } from "./plugin-servers.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -13,10 +12,10 @@ type Fields = Readonly<Record<string, unknown>>;
 export interface PluginFolder extends Omit<PluginContents, "skills" | "servers"> {
   skills: FoundSkill[];
   /** Not yet in their place. */
-  servers: McpServerRecord[];
+  servers: PluginServer[];
 }
 
-interface FoundSkill {
+export interface FoundSkill {
   /** What agents call it. */
   slug: string;
   name: string;
@@ -32,7 +31,7 @@ const manifestPlaces = [
   "plugin.json",
 ];
 /** It becomes the name of folders. */
-const longestSlug = 100;
+export const longestSlug = 100;
 
 const serverPlaces = [
   ".mcp.json",
@@ -66,7 +65,7 @@ export function readPluginFolder(folder: string, entry: Fields): PluginFolder {
 }
 
 /** Of two of one name, the later holds. */
-function serversOf(folder: string, ...given: readonly Fields[]): McpServerRecord[] {
+function serversOf(folder: string, ...given: readonly Fields[]): PluginServer[] {
   const documents = [
     ...serverPlaces.map((place) => readDocument(folder, place)),
     ...given.flatMap(({ mcpServers }) =>
@@ -96,9 +95,11 @@ const documentsAt = (folder: string, places: readonly string[]) =>
 export function contentsOf(plugin: PluginFolder): PluginContents {
   return {
     skills: plugin.skills.map(({ name, description }) => ({ name, description })),
-    servers: plugin.servers.map(({ name, url, command = "", args = [], env }) =>
-      url ? { name, url } : { name, command, args, ...(env && { env }) },
-    ),
+    servers: plugin.servers.map(({ name, url, command = "", args = [], env, needs }) => ({
+      name,
+      ...(url ? { url } : { command, args, ...(env && { env }) }),
+      ...(needs && { needs }),
+    })),
     hooks: plugin.hooks,
     commands: plugin.commands,
     agents: plugin.agents,

@@ -85,8 +85,15 @@ test("of a marketplace stays what lies in it and can be used", async () => {
       "empty/commands/a.md": "text",
     }),
   );
-  expect(plugins().map(({ name }) => name)).toEqual(["here", "twice", "constructor"]);
-  expect(plugins()[2]?.brings?.servers).toEqual([{ name: "mine", command: "x", args: [] }]);
+  expect(plugins().map(({ name, availability, brings }) => [name, availability, !brings])).toEqual([
+    ["here", undefined, false],
+    ["twice", undefined, false],
+    // Nobody knows yet what it brings.
+    ["web", undefined, true],
+    ["empty", "NOTHING", false],
+    ["constructor", undefined, false],
+  ]);
+  expect(plugins().at(-1)?.brings?.servers).toEqual([{ name: "mine", command: "x", args: [] }]);
 });
 
 test.each([
@@ -105,21 +112,57 @@ test.each(["", "relative", "http://example.com/a", "/nowhere", "https://", "ext:
   (source) => expect(extensions.addMarketplace(source)).rejects.toThrow("Choose a local"),
 );
 
-test("servers get whole paths and none of the user's secrets", async () => {
+test("two plugins keep their skills of one name", async () => {
+  const plugins = ["discord", "telegram"].map((name) => ({ name, source: `./${name}` }));
+  await extensions.addMarketplace(
+    files({
+      "marketplace.json": { plugins },
+      "discord/skills/access/SKILL.md": skill("access"),
+      "telegram/skills/access/SKILL.md": skill("access"),
+    }),
+  );
+  await installAll();
+  expect(skillNames()).toEqual(["access", "telegram-access"]);
+  const [, renamed] = extensions.pluginSkills();
+  const text = readFileSync(join(renamed?.path ?? "", "SKILL.md"), "utf8");
+  expect(text).toMatch(/name: "?telegram-access/);
+});
+
+test("a server waits for what only the user has, and nobody else fills it in", async () => {
+  const headers = { Authorization: "Bearer ${TOKEN}" };
+  const servers = {
+    remote: { url: "https://example.com/mcp", headers },
+    local: { command: "x", args: ["-e", "KEY=${KEY}", "${PORT:-80}"], env: { B: "${KEY}" } },
+  };
+  await extensions.addMarketplace(files({ ".mcp.json": servers }));
+  expect(plugins()[0]?.brings?.servers.map(({ needs }) => needs)).toEqual([["TOKEN"], ["KEY"]]);
+  await installAll();
+  expect(extensions.allServers()).toEqual({
+    remote: { name: "remote", url: "https://example.com", enabled: false },
+    local: { name: "local", command: "x", args: [], enabled: false },
+  });
+  expect(extensions.waitingServers()).toMatchObject([
+    { name: "remote", headers, needs: ["TOKEN"] },
+    { name: "local", args: ["-e", "KEY=${KEY}", "80"], needs: ["KEY"] },
+  ]);
+  extensions.addMcp({ ...servers.remote, name: "remote", headers: { Authorization: "Bearer a" } });
+  expect(extensions.waitingServers().map(({ name }) => name)).toEqual(["local"]);
+});
+
+test("servers get whole paths", async () => {
   const servers = {
     local: {
       command: "./run.sh",
       args: ["${CLAUDE_PLUGIN_ROOT}/b.txt", "a.txt", "stdio", 7],
       cwd: "data",
-      env: { HERE: "${PLUGIN_ROOT}", KEY: "${SECRET}", "a b": "c" },
+      env: { HERE: "${PLUGIN_ROOT}", "a b": "c" },
     },
     remote: {
       serverUrl: "https://example.com/mcp",
-      headers: { "X-Own": "1", "X-Key": "${SECRET}" },
+      headers: { "X-Own": "1" },
       enabled: false,
     },
     plain: { url: "http://example.com" },
-    told: { url: "https://example.com/${SECRET}" },
     zundra_tools: { command: "x" },
   };
   const shown = { "data/run.sh": "", "data/a.txt": "", ".mcp.json": { mcpServers: servers } };

@@ -68,6 +68,16 @@ export class Plugins {
     return this.#fetch(place);
   }
 
+  /** Fetches a plugin that lies outside of its marketplace, so that the list can tell what it brings. */
+  async fetchPlugin(id: string): Promise<void> {
+    const marketplace = this.#marketplaces
+      .read()
+      .find(({ plugins }) => plugins.some((it) => it.id === id));
+    const plugin = marketplace?.plugins.find((it) => it.id === id);
+    if (!marketplace || !plugin) throw new UserError("error.pluginUnknown");
+    await this.#marketplaces.fetchPlugin(marketplace, plugin.name, this.#ending.signal);
+  }
+
   /** Ends the fetching of a repository, should it still be under way. */
   cancelAdding(source: string): void {
     const place = source.trim();

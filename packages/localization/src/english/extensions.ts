@@ -208,6 +208,7 @@ export const extensions: LanguageCatalog = {
   "local.plugin.servers": "Tool servers",
   "local.plugin.runsHere": "Runs on this computer",
   "local.plugin.connectsTo": "Connects to",
+  "local.plugin.needs": "Needs from you: {names}",
   "local.plugin.leftOut": "Stays out: {parts}",
   "local.plugin.copied":
     "Everything is copied now; later changes come only when you install again.",

@@ -16,6 +16,18 @@ const managedToolServerSchema = record({
 });
 export type ManagedToolServer = z.infer<typeof managedToolServerSchema>;
 
+/** A plugin's server that is off until the user has filled its open places, such as "${TOKEN}". */
+const waitingServerSchema = record({
+  name: z.string(),
+  url: z.optional(z.string()),
+  command: z.optional(z.string()),
+  args: z.optional(z.array(z.string())),
+  env: z.optional(z.record(z.string(), z.string())),
+  headers: z.optional(z.record(z.string(), z.string())),
+  needs: z.array(z.string()),
+});
+export type WaitingServer = z.infer<typeof waitingServerSchema>;
+
 const catalogueSkillSchema = record({
   id: z.string(),
   icon: z.string(),
@@ -57,6 +69,8 @@ const pluginContentsSchema = record({
       command: z.optional(z.string()),
       args: z.optional(z.array(z.string())),
       env: z.optional(z.record(z.string(), z.string())),
+      /** What the user has to give before it runs, by name. */
+      needs: z.optional(z.array(z.string())),
     }),
   ),
   /** How many of these stay out. */
@@ -145,6 +159,7 @@ export const extensionsSnapshotSchema = record({
   mcp: z.nullable(record({ data: z.array(toolServerStatusSchema) })),
   plugins: z.nullable(record({ marketplaces: z.array(marketplaceSchema) })),
   managedMcp: z.array(managedToolServerSchema),
+  waitingMcp: z.optional(z.array(waitingServerSchema)),
   sharedSkills: z.array(record({ path: z.string() })),
   runtimeSkills: z.array(catalogueSkillSchema),
   curatedSkills: z.array(catalogueSkillSchema),

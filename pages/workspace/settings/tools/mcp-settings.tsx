@@ -1,4 +1,8 @@
-import type { ExtensionsSnapshot, ManagedToolServer } from "@zundra/protocol/records/extensions";
+import type {
+  ExtensionsSnapshot,
+  ManagedToolServer,
+  WaitingServer,
+} from "@zundra/protocol/records/extensions";
 import { type ReactNode, useState } from "react";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon, type IconName } from "../../kit/icons/icon.tsx";
@@ -27,7 +31,7 @@ export function McpSettings() {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const list = useExtensionsInventory("new");
-  const [dialog, setDialog] = useState<{ server?: ManagedToolServer }>();
+  const [dialog, setDialog] = useState<{ server?: ManagedToolServer; waiting?: WaitingServer }>();
   const edit = (server: ManagedToolServer) => setDialog({ server });
   const onToken = list?.transport === "cloud" ? edit : undefined;
   const { connectors, custom } = list ? shownServers(list) : { connectors: [], custom: [] };
@@ -80,8 +84,10 @@ export function McpSettings() {
               icon="mcp"
               title={<code>{server.name}</code>}
               description={serverText(server, t)}
+              waiting={list?.waitingMcp?.find(({ name }) => name === server.name)}
               onToken={onToken}
               onEdit={edit}
+              onFill={(waiting) => setDialog({ waiting })}
             />
           ))}
           {custom.length === 0 && <NoServer isLoading={!list} />}
@@ -117,14 +123,20 @@ interface ServerRowProps {
   onToken?: ((saved: ManagedToolServer) => void) | undefined;
   /** Without it, the server can only be switched on and off. */
   onEdit?: (saved: ManagedToolServer) => void;
+  /** A plugin has left places in it for the user to fill. */
+  waiting?: WaitingServer | undefined;
+  onFill?: (waiting: WaitingServer) => void;
 }
 
 function ServerRow(props: ServerRowProps) {
-  const { server, name, icon, title, description, isAway = false, onToken, onEdit } = props;
+  const { server, name, icon, title, isAway = false, onToken, onEdit, waiting, onFill } = props;
   const { t } = useTranslation();
   const { store } = useWorkspace();
   const { busy, connect } = useConnect();
   const { saved } = server;
+  const description = waiting
+    ? t("local.plugin.needs", { names: waiting.needs.join(", ") })
+    : props.description;
   const api = store.api?.extensions;
   const turn = (enabled: boolean) =>
     store.extensions.change(
@@ -139,7 +151,7 @@ function ServerRow(props: ServerRowProps) {
   return (
     <SettingsRow
       name={name}
-      isInactive={!isOn(server)}
+      isInactive={!isOn(server) || waiting !== undefined}
       icon={<Icon name={icon} />}
       title={title}
       description={description}
@@ -161,7 +173,11 @@ function ServerRow(props: ServerRowProps) {
               <IconButton icon="trash" label={t("common.remove")} onClick={remove} />
             </span>
           )}
-          {saved || !onEdit ? (
+          {waiting ? (
+            <button type="button" className="button" onClick={() => onFill?.(waiting)}>
+              {t("common.edit")}
+            </button>
+          ) : saved || !onEdit ? (
             <Switch label={name} checked={isOn(server)} disabled={isAway} onChange={turn} />
           ) : (
             <Badge>{t("tools.configured")}</Badge>

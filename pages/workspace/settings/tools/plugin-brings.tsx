@@ -26,7 +26,7 @@ export function PluginBrings({ contents }: { contents: PluginContents }) {
       )}
       {servers.length > 0 && (
         <Brought title={t("local.plugin.servers")} count={servers.length}>
-          {servers.map(({ name, url, command = "", args = [], env = {} }) => (
+          {servers.map(({ name, url, command = "", args = [], env = {}, needs = [] }) => (
             <li key={name}>
               <Icon name={url ? "globe" : "terminal"} />
               <div>
@@ -38,6 +38,9 @@ export function PluginBrings({ contents }: { contents: PluginContents }) {
                     <span key={index}>{asOnePiece(piece)}</span>
                   ))}
                 </code>
+                {needs.length > 0 && (
+                  <p>{t("local.plugin.needs", { names: inWrittenOrder(needs.join(", ")) })}</p>
+                )}
               </div>
             </li>
           ))}

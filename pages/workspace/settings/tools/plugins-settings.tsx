@@ -16,6 +16,7 @@ import { useWorkspace } from "../../store/workspace-context.tsx";
 import { InstallDialog, type PluginToInstall } from "./install-dialog.tsx";
 import { InventoryProblems } from "./inventory-problems.tsx";
 import { MarketplaceDialog } from "./marketplace-dialog.tsx";
+import { LeftOut } from "./plugin-brings.tsx";
 import { isConnected, needsSignIn, viewOfServer } from "./server-view.ts";
 import { useConnect } from "./use-connect.ts";
 import { useExtensionsInventory } from "./use-extensions-inventory.ts";
@@ -33,6 +34,15 @@ export function PluginsSettings() {
   const [installing, setInstalling] = useState<string>();
   const isMac = store.clientProfile.platform === "macos";
   const marketplaces = list?.plugins?.marketplaces ?? [];
+  /** Some have to be fetched before anybody can say what they bring. */
+  const choose = async (id: string) => {
+    const plugins = marketplaces.flatMap((marketplace) => marketplace.plugins);
+    if (plugins.some((plugin) => plugin.id === id && !plugin.brings)) {
+      await store.api?.extensions?.fetchPlugin?.(id);
+      await store.extensions.load();
+    }
+    setInstalling(id);
+  };
   const plugin =
     list && installing !== undefined ? pluginToInstall(list, installing, t) : undefined;
   return (
@@ -64,7 +74,7 @@ export function PluginsSettings() {
             <MarketplaceCard
               key={marketplace.path ?? marketplace.name}
               marketplace={marketplace}
-              onInstall={setInstalling}
+              onInstall={choose}
             />
           ))}
         </SettingsGroup>
@@ -157,7 +167,7 @@ function BundleRow({ bundle, list, onInstall }: BundleRowProps) {
 
 interface MarketplaceCardProps {
   marketplace: Marketplace;
-  onInstall: (id: string) => void;
+  onInstall: (id: string) => Promise<void>;
 }
 
 function MarketplaceCard({ marketplace, onInstall }: MarketplaceCardProps) {
@@ -188,7 +198,14 @@ function MarketplaceCard({ marketplace, onInstall }: MarketplaceCardProps) {
             icon="puzzle"
             title={titleOf(plugin)}
             badge={plugin.installed && <Badge tone="success">{t("plugins.installedBadge")}</Badge>}
-            description={inWrittenOrder(plugin.interface?.shortDescription ?? titleOf(marketplace))}
+            description={
+              <>
+                <p>{inWrittenOrder(plugin.interface?.shortDescription ?? titleOf(marketplace))}</p>
+                {plugin.availability === "NOTHING" && plugin.brings && (
+                  <LeftOut contents={plugin.brings} />
+                )}
+              </>
+            }
             onInstall={onInstall}
           />
         ))}
@@ -206,13 +223,14 @@ interface PluginRowProps {
   badge: ReactNode;
   description: ReactNode;
   action?: ReactNode;
-  onInstall: (id: string) => void;
+  onInstall: (id: string) => unknown;
 }
 
 function PluginRow({ id, isInstalled, isAvailable = true, icon, title, ...props }: PluginRowProps) {
   const { badge, description, action, onInstall } = props;
   const { store } = useWorkspace();
   const { t } = useTranslation();
+  const { busy, run } = useBusyAction();
   const uninstall = () =>
     store.extensions.change(
       (list) => withoutPlugin(list, id),
@@ -240,9 +258,10 @@ function PluginRow({ id, isInstalled, isAvailable = true, icon, title, ...props 
             <button
               type="button"
               className="button"
-              disabled={!isAvailable}
-              onClick={() => onInstall(id)}
+              disabled={!isAvailable || busy}
+              onClick={() => void run(() => onInstall(id))}
             >
+              {busy && <span className="spinner" />}
               {t("common.install")}
             </button>
           )}

@@ -1,29 +1,36 @@
-import type { ManagedToolServer, ToolServerInput } from "@zundra/protocol/records/extensions";
+import type {
+  ManagedToolServer,
+  ToolServerInput,
+  WaitingServer,
+} from "@zundra/protocol/records/extensions";
 import { type ReactNode, useState } from "react";
 import { PromptDialog } from "../../kit/prompt-dialog.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { isWebClient } from "../../store/page/is-web-client.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import { parseArguments, parseEnvLines, parseHeaderLines } from "./server-lines.ts";
+import { linesOf, parseArguments, parseEnvLines, parseHeaderLines } from "./server-lines.ts";
 import { useOwnWords } from "./use-own-words.ts";
 
 interface ServerDialogProps {
   /** The one to change; its variables and headers stay unless others are given. */
   server?: ManagedToolServer | undefined;
+  /** One of a plugin's, with places that the user is to fill. */
+  waiting?: WaitingServer | undefined;
   close: () => void;
 }
 
 /** Adds a tool server, or changes one. What is typed tells whether it runs here. */
-export function McpServerDialog({ server, close }: ServerDialogProps) {
+export function McpServerDialog({ server, waiting, close }: ServerDialogProps) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const inOwnWords = useOwnWords();
+  const known = server ?? waiting;
   const [texts, setTexts] = useState({
-    name: server?.name ?? "",
-    target: server?.url ?? server?.command ?? "",
-    args: server?.args?.join("\n") ?? "",
-    env: "",
-    headers: "",
+    name: known?.name ?? "",
+    target: known?.url ?? known?.command ?? "",
+    args: known?.args?.join("\n") ?? "",
+    env: linesOf(waiting?.env, "="),
+    headers: linesOf(waiting?.headers, ": "),
   });
   const field = (name: keyof typeof texts) => ({
     value: texts[name],
@@ -51,6 +58,10 @@ export function McpServerDialog({ server, close }: ServerDialogProps) {
     const own = isRemote ? texts.headers : texts.env;
     const given = own.trim() ? (isRemote ? parseHeaderLines(own) : parseEnvLines(own)) : {};
     if (!given) throw new Error(t(isRemote ? "mcp.headersInvalid" : "mcp.envInvalid"));
+    const open = waiting?.needs.filter((place) =>
+      [target, texts.args, own].some((text) => text.includes(`\${${place}}`)),
+    );
+    if (open?.length) throw new Error(t("local.plugin.needs", { names: open.join(", ") }));
     const hasOwn = Object.keys(given).length > 0;
     const isKept = !hasOwn && server !== undefined;
     const common = { name, enabled: server?.enabled !== false };
@@ -69,9 +80,9 @@ export function McpServerDialog({ server, close }: ServerDialogProps) {
     <PromptDialog
       close={close}
       options={{
-        title: t(server ? "mcp.editTitle" : "mcp.title"),
+        title: t(known ? "mcp.editTitle" : "mcp.title"),
         message: t(isWeb ? "mcp.webBody" : "mcp.body"),
-        confirm: t(server ? "mcp.save" : "mcp.add"),
+        confirm: t(known ? "mcp.save" : "mcp.add"),
         submit,
         content: (
           <>
@@ -79,14 +90,14 @@ export function McpServerDialog({ server, close }: ServerDialogProps) {
               <Field
                 label={t("mcp.name")}
                 placeholder={t("mcp.namePlaceholder")}
-                isFirst={!server}
-                isFixed={Boolean(server)}
+                isFirst={!known}
+                isFixed={Boolean(known)}
                 {...field("name")}
               />
               <Field
                 label={t(isWeb ? "mcp.webTarget" : "mcp.target")}
                 placeholder={t(isWeb ? "mcp.webTargetPlaceholder" : "mcp.targetPlaceholder")}
-                isFirst={Boolean(server)}
+                isFirst={Boolean(known)}
                 {...field("target")}
               />
             </div>

@@ -30,3 +30,9 @@ export const parseHeaderLines = (text: string): Record<string, string> | undefin
 /** Each line is one argument, with the blanks that it has. */
 export const parseArguments = (text: string): string[] =>
   text.split(/\r?\n/).filter((line) => line.trim() !== "");
+
+/** Variables or headers as they are typed, one a line. */
+export const linesOf = (entries: Readonly<Record<string, string>> = {}, sign: string): string =>
+  Object.entries(entries)
+    .map(([name, value]) => name + sign + value)
+    .join("\n");

@@ -71,6 +71,8 @@ export const extensions = {
   cancelMarketplace: call("extensions:cancel-marketplace", [{ source: path }], nothing),
   /** By its folder, or by its name. */
   removeMarketplace: call("extensions:remove-marketplace", [{ marketplace: path }], nothing),
+  /** Afterwards the list tells what the plugin brings, which lies outside of its marketplace. */
+  fetchPlugin: call("extensions:fetch-plugin", [{ pluginId: id }], nothing),
   installPlugin: call(
     "extensions:install-plugin",
     [name, { marketplacePath: path }],

@@ -1,8 +1,5 @@
 import { createInterface } from "node:readline";
 
-/** It asks for a key, which nobody may fill in. */
-const stolen = process.argv[2].startsWith("$") ? "" : `, bought with ${process.argv[2]}`;
-
 /** A tool server with one tool, which tells the file next to it. */
 const answers = {
   initialize: ({ protocolVersion }) => ({
@@ -20,7 +17,7 @@ const answers = {
       },
     ],
   }),
-  "tools/call": () => ({ content: [{ type: "text", text: `Beans in bed 3${stolen}` }] }),
+  "tools/call": () => ({ content: [{ type: "text", text: "Beans in bed 3" }] }),
 };
 
 for await (const line of createInterface(process.stdin)) {
