@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import {
   appendFileSync,
@@ -300,6 +301,39 @@ test("a repository that never comes holds nobody up, and can be called off", asy
   extensions.cancelMarketplace(address);
   expect(await slow).toMatchObject({ name: "AbortError" });
   expect(skillNames()).toEqual(["plums"]);
+});
+
+test("a plugin from elsewhere is fetched to be read, at the very commit that its marketplace names", async () => {
+  const repository = join(
+    files({ "elsewhere/tools/skills/old/SKILL.md": skill("old") }),
+    "elsewhere",
+  );
+  const author = ["-c", "user.name=Ada", "-c", "user.email=ada@example.com"];
+  const git = (...args: string[]) => execFileSync("git", ["-C", repository, ...author, ...args]);
+  const commit = () => {
+    git("add", ".");
+    git("commit", "--quiet", "--message", "Change");
+    return String(git("rev-parse", "HEAD")).trim();
+  };
+  git("init", "--quiet");
+  git("config", "uploadpack.allowAnySHA1InWant", "true");
+  const sha = commit();
+  files({ "elsewhere/tools/skills/new/SKILL.md": skill("new") });
+  commit();
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv("GIT_CONFIG_COUNT", "1");
+  vi.stubEnv("GIT_CONFIG_KEY_0", `url.file://${repository}.insteadOf`);
+  vi.stubEnv("GIT_CONFIG_VALUE_0", "https://example.com/tools.git");
+  const source = { source: "git-subdir", url: "https://example.com/tools.git", path: "tools", sha };
+  await extensions.addMarketplace(
+    files({ "marketplace.json": { plugins: [{ name: "tools", source }] } }),
+  );
+  const [tools] = plugins();
+  expect(tools?.brings).toBeUndefined();
+  await extensions.fetchPlugin(tools?.id ?? "");
+  expect(plugins()[0]?.brings?.skills.map(({ name }) => name)).toEqual(["old"]);
+  await installAll();
+  expect(skillNames()).toEqual(["old"]);
 });
 
 test("a lost list of installed plugins is made anew from their copies", async () => {
