@@ -232,6 +232,22 @@ test("pages of the web and files stand beside the chat, and can be asked about",
   await ada.clicks("Close Artifacts");
 });
 
+test("a site that the agent makes with commands runs beside the chat", async () => {
+  const page = '<link rel="stylesheet" href="a.css"><p>Fresh beans</p>';
+  const cmd = `mkdir stall && echo 'p { color: red }' > stall/a.css && echo '${page}' > stall/index.html`;
+  gemini.script("Open a stall", [
+    { calls: [{ name: "exec_command", args: { cmd } }] },
+    { text: "Here is [your stall](stall)." },
+  ]);
+  await ada.clicks(prompt);
+  await ada.types("Open a stall");
+  await ada.presses("Return");
+  await ada.clicks("your stall");
+  await ada.sees("Running");
+  expect(await ada.reads()).toMatch(/127\.0\.0\.1:\d+/);
+  await ada.clicks("Close Artifacts");
+});
+
 test("a person steers the agent, lets a message wait, stops it, and takes the work back", async () => {
   const patch = "*** Begin Patch\n*** Add File: weeds.txt\n+dandelion\n*** End Patch";
   gemini.script("Look for weeds", [

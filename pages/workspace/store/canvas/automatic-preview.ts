@@ -5,7 +5,7 @@ import { type ArtifactFind, artifactFinds } from "../../facts/artifacts/artifact
 import { pathOfItem } from "../../facts/artifacts/artifact-paths.ts";
 import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { projectPreviewItem } from "../../facts/artifacts/canvas-items.ts";
-import { changedFilesOfChat, htmlPageForResources } from "../../facts/changes/file-changes.ts";
+import { changedFilesOfChat } from "../../facts/changes/file-changes.ts";
 import { classifyHref } from "../../facts/links/link-safety.ts";
 import { markdownLinks } from "../../facts/markdown/markdown-links.ts";
 import {
@@ -83,18 +83,6 @@ const namedPorts = (text: string): string[] => [
   ...new Set([...text.matchAll(servedAddress)].flatMap(([, port]) => port ?? [])),
 ];
 
-const webAsset = new RegExp(
-  String.raw`\.(?:x?html?|css|scss|less|[cm]?js|tsx?|jsx|json|glsl|wgsl|vert|frag|wasm|pck|glb|gltf|svg|png|` +
-    "jpe?g|webp|gif|ico|avif|woff2?|ttf|otf|mp3|wav|ogg|mp4|webm)$",
-  "i",
-);
-
-/** What may have made a project, or changed one. */
-export const projectPathsOf = ({ touched, folders }: TurnWork): string[] => [
-  ...touched.filter((path) => webAsset.test(path)),
-  ...folders,
-];
-
 /**
  * The one thing that a turn was about, so that it may open by itself: what its answer leads to, or else the only
  * thing that it made. Nothing when there are several. `root`: the project that the user has looked at.
@@ -135,7 +123,7 @@ export function resultOfTurn(
   const candidates = led.length > 0 ? led : distinct(changed.flatMap(candidateOf));
   const [found] = candidates;
   if (candidates.length > 1) return undefined;
-  if (!found) return shownPageOf(snapshot, chat, changed);
+  if (!found) return undefined;
   // A part of a project that nobody has spoken of.
   return led.length === 0 && projects.surrounds(found) ? undefined : found;
 }
@@ -147,21 +135,17 @@ interface InProject {
   work: TurnWork;
 }
 
-/** What is looked at stays, and shows what was changed in it. */
+/** What is looked at stays. */
 function resultInProject(project: PreviewView, options: InProject): CanvasItem | undefined {
   const { projects, shown, chatId, work } = options;
-  const { root, status, mode, entryPaths } = project;
+  const { root, entryPaths } = project;
   const isChanged = work.touched.some((path) => projects.servedBy(path) === project);
   const isLinked =
     pathInList(work.folders, root) ||
     work.linked.some(({ filePath = "" }) => pathInList(entryPaths, filePath));
   if ((!isChanged && !isLinked) || (shown && shown.kind !== "project")) return undefined;
-  if (!shown || !pathInList([root], shown.projectRoot ?? "")) {
-    return projectPreviewItem(project, chatId, work.turnId);
-  }
-  // Vite tells its pages itself.
-  const isStale = isChanged && status === "running" && mode !== "vite";
-  return isStale ? { ...shown, refreshToken: work.turnId } : undefined;
+  const isShown = shown && pathInList([root], shown.projectRoot ?? "");
+  return isShown ? undefined : projectPreviewItem(project, chatId, work.turnId);
 }
 
 const asset = /\.(?:css|scss|less|[cm]?js|tsx?|jsx|json|glsl|wgsl|vert|frag|wasm|pck|glb|gltf)$/i;
@@ -204,15 +188,3 @@ const isPreviewed = ({ filePath = "" }: CanvasItem, scope: OpenChat["scope"]) =>
 const distinct = (items: readonly CanvasItem[]): CanvasItem[] => [
   ...new Map(items.map((item) => [item.projectRoot ?? pathOfItem(item), item])).values(),
 ];
-
-/** The page that is open, when all that was changed belongs to it. */
-function shownPageOf(
-  snapshot: WorkspaceSnapshot,
-  chat: OpenChat,
-  changed: readonly CanvasItem[],
-): CanvasItem | undefined {
-  const item = shownItem(snapshot);
-  if (item?.kind !== "html" || !item.filePath || changed.length === 0) return undefined;
-  const page = htmlPageForResources(chat, changed.map(pathOfItem));
-  return page === pathOfItem(item) ? item : undefined;
-}

@@ -15,12 +15,12 @@ import type { Composer } from "../composer/composer.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { Notices } from "../notices.ts";
 import type { Records } from "../records/records.ts";
-import type { WorkspaceSnapshot } from "../snapshot.ts";
+import type { OpenChat } from "../snapshot.ts";
 import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { Ui } from "../ui.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
-import { finishedTurn, projectPathsOf, resultOfTurn, workOfTurn } from "./automatic-preview.ts";
+import { finishedTurn, resultOfTurn, type TurnWork, workOfTurn } from "./automatic-preview.ts";
 import { pageToOpen } from "../browser/browser-tabs.ts";
 import { CanvasFiles } from "./canvas-files.ts";
 import { CanvasLayout } from "./canvas-layout.ts";
@@ -28,6 +28,7 @@ import { canvasTabsRule, shownItem, tabAfterClosing } from "./canvas-tabs.ts";
 import { ChangesOnDisk } from "./changes-on-disk.ts";
 import { isFileOfNow } from "./file-items.ts";
 import { PreviewChoices } from "./preview-choices.ts";
+import { endedTurn, followTurn } from "./newest-projects.ts";
 import { fileReference, mentionOf, quotation } from "./quoting.ts";
 import { SeenFiles } from "./seen-files.ts";
 
@@ -82,8 +83,8 @@ export class Canvas {
     });
     state.addRule({
       act: (now, before) => {
-        const turn = finishedTurn(now, before);
-        if (turn) void this.#openResult(turn);
+        const turn = endedTurn(now, before);
+        if (turn) void this.#takeResult(turn, finishedTurn(now, before) === turn);
       },
     });
     const reload = (item: CanvasItem) => void files.readAgain(item);
@@ -244,33 +245,35 @@ export class Canvas {
     });
   }
 
-  /** Shows what a turn was about, unless the user has something else open or wants nothing. */
-  async #openResult(turn: TurnRecord): Promise<void> {
-    const { api, state, findProjects } = this.#options;
-    const before: WorkspaceSnapshot = state.getSnapshot();
-    const { chat } = before;
-    const isWanted = () => {
-      const { manual, dismissed } = this.#choices.current;
-      return state.getSnapshot().windowActive !== false && !manual && !dismissed;
-    };
-    if (!isWanted() || !chat || !api?.chats?.readFile) return;
-    const work = workOfTurn(chat, turn);
-    const paths = projectPathsOf(work);
-    if (paths.length > 0) await findProjects(paths);
-    const now = state.getSnapshot();
-    const isSameTurn = now.chat?.id === chat.id && now.chat.turns.at(-1)?.id === turn.id;
+  /** What is known and shown follows each turn; something new opens only if the user wants that. */
+  async #takeResult(turn: TurnRecord, isFinished: boolean): Promise<void> {
+    const { state } = this.#options;
+    const before = state.getSnapshot();
+    if (!before.chat) return;
+    const work = workOfTurn(before.chat, turn);
+    const reload = (item: CanvasItem) => this.#reload(item);
+    await followTurn(turn, work.folders, { ...this.#options, reload });
+    const { chat, ...now } = state.getSnapshot();
+    const isSameTurn = chat?.id === before.chat.id && chat.turns.at(-1)?.id === turn.id;
     const isSameView = shownItem(now)?.id === shownItem(before)?.id;
-    if (!now.chat || !isSameTurn || !isSameView || !isWanted()) return;
-    const result = resultOfTurn(now, now.chat, work, this.#choices.current.root);
+    if (isFinished && isSameTurn && isSameView) this.#openResult(chat, work);
+  }
+
+  /** Shows what a turn was about, unless the user has something else open or wants nothing. */
+  #openResult(chat: OpenChat, work: TurnWork): void {
+    const { api, state } = this.#options;
+    const snapshot = state.getSnapshot();
+    const { manual, dismissed, root } = this.#choices.current;
+    const isWanted = snapshot.windowActive !== false && !manual && !dismissed;
+    const result = isWanted && api?.chats?.readFile && resultOfTurn(snapshot, chat, work, root);
     if (!result) return;
-    const { filePath, diff, title, refreshToken } = result;
-    if (refreshToken) state.commit({ canvasItem: result });
-    else if (!filePath) this.#open(result, "preview", { automatic: true });
+    const { filePath, diff, title } = result;
+    if (!filePath) this.#open(result, "preview", { automatic: true });
     else {
-      await this.openCanvasFile(chat.id, filePath, {
+      void this.openCanvasFile(chat.id, filePath, {
         ...(diff && { diff }),
         title,
-        turnId: turn.id,
+        turnId: work.turnId,
         viewMode: "preview",
         automatic: true,
       });

@@ -60,6 +60,8 @@ async function openWithProjects(...projects: PreviewView[]) {
   return { ...opened, id, actions, openChat };
 }
 
+type Opened = Awaited<ReturnType<typeof openWithProjects>>;
+
 test("what is looked at starts by itself, but never a program, nor what the user has stopped", async () => {
   const { store, actions, reopen, openChat } = await openWithProjects(site, app);
   store.canvas.openCanvas(projectPreviewItem(app));
@@ -182,4 +184,44 @@ test("a static page that is looked at is loaded again after a change", async () 
     kind: "project",
     refreshToken: program.chats.get(id).turns.at(-1)?.id,
   });
+});
+
+/** A turn that only ran commands, as the record of its files tells of it. */
+const byCommand = async ({ program, id }: Opened, ...paths: string[]) => {
+  program.chats.send(id, { text: "Change it" });
+  const turn = program.chats.get(id).turns.at(-1);
+  const file = { kind: "update", beforeHash: null, afterHash: null } as const;
+  const files = paths.map((path) => ({ ...file, path, relativePath: path }));
+  if (turn) turn.checkpoint = { turnId: turn.id, createdAt: "2026-01-01", files };
+  program.chats.end(id);
+  for (let step = 0; step < 4; step += 1) await settled();
+};
+
+test("a project that commands have made is found, whatever the user has open", async () => {
+  const projects: PreviewView[] = [];
+  const opened = await openWithProjects(...projects);
+  const { main, store, id } = opened;
+  await store.canvas.openCanvasFile(id, "/w/notes.md");
+  const asked: unknown[] = [];
+  main.answer({
+    "project-preview:list": (_scope, paths) => {
+      asked.push(paths);
+      return Promise.resolve([site]);
+    },
+  });
+  await byCommand(opened, "/w/site/style.css", "/w/site/index.html");
+  expect(asked[0]).toEqual(["/w/site/index.html"]);
+  const { projectPreviews, canvasItem } = store.getSnapshot();
+  expect([projectPreviews, canvasItem?.filePath]).toEqual([[site], "/w/notes.md"]);
+});
+
+test("a static page shows what a command has changed, also while another window has the focus", async () => {
+  const running = { ...site, status: "running", revision: 1, url: "http://127.0.0.1:7/" } as const;
+  const opened = await openWithProjects(running);
+  const { main, program, store, id } = opened;
+  store.canvas.openCanvas(projectPreviewItem(running, id));
+  await main.tell("app:window-state", { active: false });
+  await byCommand(opened, "/w/site/style.css");
+  const refreshToken = program.chats.get(id).turns.at(-1)?.id;
+  expect(store.getSnapshot().canvasItem).toMatchObject({ refreshToken });
 });

@@ -9,9 +9,11 @@ import { keepUnchanged } from "../keep-unchanged.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { Notices } from "../notices.ts";
 import type { StoredSettings } from "../settings/stored-settings.ts";
+import type { OpenChat } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { isSamePreviewFolder, previewFolder } from "./preview-folder.ts";
+import { filesOfTurn, oneOfEachFolder } from "./turn-files.ts";
 
 export interface PreviewsOptions {
   api: WorkspaceApi | undefined;
@@ -203,7 +205,9 @@ function withState(
 }
 
 /** The newest first: they tell best where projects lie. */
-const filesOf = (chat: Parameters<typeof extractChatArtifacts>[0]) =>
-  extractChatArtifacts(chat)
+const filesOf = (chat: OpenChat) => [
+  ...extractChatArtifacts(chat)
     .flatMap(({ filePath }) => filePath ?? [])
-    .toReversed();
+    .toReversed(),
+  ...oneOfEachFolder(chat.turns.toReversed().flatMap(filesOfTurn)),
+];
