@@ -40,6 +40,15 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
+test("a file is found whose name ends like a place in it", async () => {
+  write("Ticket #12", "twelve");
+  write("Ticket", "all");
+  const found = ["Ticket #12", "Ticket#L3"].map((path) =>
+    previews.readFilePreview(chat.id, join(home, "site", path)),
+  );
+  expect(await Promise.all(found)).toMatchObject([{ content: "twelve" }, { content: "all" }]);
+});
+
 test("a page brings its own files along, and nothing from outside the chat's folders", async () => {
   write("css/site.css", 'b { background: url("dot.png") } /* </style */');
   write("css/dot.png", "dot");

@@ -90,7 +90,7 @@ export class Previews {
   ): Promise<LocalPreview> {
     if (typeof path !== "string" || path === "") throw new UserError("error.invalidPath");
     const chat = await this.#options.scope.open(chatId);
-    const cleaned = literalPath ? path : withoutPlace(path);
+    const cleaned = literalPath ? path : this.#withoutPlace(chatId, path);
     let real: string;
     try {
       real = this.#options.scope.file(chatId, cleaned, literalPath);
@@ -106,6 +106,18 @@ export class Previews {
       return this.#describe(chat, skill, metadataOnly, () => skill);
     }
     return this.#describe(chat, real, metadataOnly, this.#allowed(chatId));
+  }
+
+  /** "Ticket #12" may be a file, or a line of one. */
+  #withoutPlace(chatId: string, path: string): string {
+    const file = withoutPlace(path);
+    if (file === path) return path;
+    try {
+      this.#options.scope.file(chatId, path, true);
+      return path;
+    } catch {
+      return file;
+    }
   }
 
   /** A link between web pages leads only to another page in the chat's own folder. */

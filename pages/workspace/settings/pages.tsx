@@ -104,7 +104,8 @@ const pages: readonly Offer[] = [
     icon: "computer",
     titleKey: "settings.devices",
     introKey: "devices.intro",
-    keywords: "devices computers phones online offline sync 设备 电脑 手机 在线 同步",
+    keywords:
+      "devices computers phones online offline other devices sync mac windows 设备 电脑 手机 在线 离线 其他设备 同步",
     isOffered: ({ api }) => Boolean(api?.devices?.list),
     Page: DevicesPage,
   },
@@ -136,7 +137,8 @@ const pages: readonly Offer[] = [
     icon: "users",
     titleKey: "assistants.title",
     introKey: "mates.settingsIntro",
-    keywords: "mates assistants telegram slack discord email inbox calendar 助手 邮箱 日历",
+    keywords:
+      "mates assistants telegram slack discord email inbox calendar im alerts 助手 伙伴 个人助理 邮箱 日历 渠道",
     textKeys: ["mates.sectionReach", "mates.calendarTitle"],
     isOffered: ({ api }) => Boolean(api?.personalBots),
     Page: MatesPage,
@@ -201,7 +203,8 @@ const pages: readonly Offer[] = [
     tab: "browser",
     icon: "globe",
     titleKey: "settings.browserUse",
-    keywords: "browser websites accounts sign in login cookies 浏览器 网站 登录 账号",
+    keywords:
+      "browser use chromium extension web automation websites accounts sign in login cookies 浏览器 网站 登录 账号 插件 自动化",
     textKeys: ["browser.accounts", "browser.otherSites"],
     isOffered: ({ api }) => Boolean(api?.browser?.sites),
     views: [
@@ -268,7 +271,8 @@ const pages: readonly Offer[] = [
     icon: "window",
     titleKey: "settings.computerUse",
     introKey: "computer.settingsIntro",
-    keywords: "computer apps desktop windows control permissions 电脑 应用 桌面 控制 权限",
+    keywords:
+      "computer use apps desktop windows control accessibility blocked permissions 电脑 应用 桌面 控制 权限 电脑操控 辅助功能 桌面操控",
     textKeys: ["computer.enableLabel", "computer.blockedAppsTitle"],
     isOffered: ({ api }) => Boolean(api?.computer?.status),
     Page: ComputerUsePage,
@@ -288,7 +292,7 @@ const pages: readonly Offer[] = [
     beginsGroup: true,
     icon: "info",
     titleKey: "settings.about",
-    keywords: "about version 关于 版本",
+    keywords: "about version update license release 关于 版本 更新 许可",
     Page: AboutPage,
   },
 ];

@@ -10,6 +10,8 @@ test.each([
   [attachment, `file ${attachment}`],
   ["file:///Users/me/a.txt", "file /Users/me/a.txt"],
   ["file:///a/100%25.txt", "file /a/100%.txt"],
+  ["file:///a/Ticket%20%2312", "file /a/Ticket #12"],
+  ["notes/12%3A30#L4", "file notes/12:30"],
 ])("the link %s may be opened", (href, target) => {
   expect(Object.values(classifyHref(href)).join(" ")).toBe(target);
 });

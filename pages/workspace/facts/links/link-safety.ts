@@ -33,19 +33,20 @@ function classifyDecodedLink(href: string): LinkTarget {
     const address = publicAddress(href);
     return address ? { kind: "external", value: address } : blocked;
   }
-  return fileLink(decodedPath(href));
+  return fileLink(href);
 }
 
 /** The same for links that may also be `file:` addresses. */
 export function classifyHref(href: string | null | undefined): LinkTarget {
   const decoded = readAddress(href);
-  return /^file:/i.test(decoded) ? fileLink(pathOfAddress(decoded)) : classifyDecodedLink(decoded);
+  return /^file:/i.test(decoded) ? fileLink(pathInAddress(decoded)) : classifyDecodedLink(decoded);
 }
 
 const lineAnchor = /(?:#L?\d+(?:-L?\d+)?(?:C\d+)?|:\d+(?::\d+)?)$/i;
 
-function fileLink(path: string | undefined): LinkTarget {
-  const value = path?.replace(lineAnchor, "") ?? "";
+/** Only what stands as it is tells a line: a name may hold the same signs, which are then encoded. */
+function fileLink(path = ""): LinkTarget {
+  const value = decodedPath(path.replace(lineAnchor, "")) ?? "";
   const isFile = isSafePath(value) && !value.startsWith("#");
   return isFile ? { kind: "file", value } : blocked;
 }
@@ -56,11 +57,11 @@ function publicAddress(address: string): string | undefined {
   return url && !url.username && !url.password ? url.href : undefined;
 }
 
-/** The path of a `file:` address that names a file of this computer and nothing more. */
-function pathOfAddress(address: string): string | undefined {
+/** The path of a `file:` address that names a file of this computer and nothing more, still encoded. */
+function pathInAddress(address: string): string | undefined {
   const url = parseAddress(address);
   const isPlain = url && !url.host && !url.username && !url.password && !url.search && !url.hash;
-  return isPlain ? decodedPath(url.pathname) : undefined;
+  return isPlain ? url.pathname : undefined;
 }
 
 const dataImage = /^data:image\/(?:png|jpeg|gif|webp|avif);base64,[a-z\d+/=\s]*$/i;
@@ -80,7 +81,7 @@ export function classifyImageSource(source: string | null | undefined): ImageSou
     const address = publicAddress(path);
     return address ? { kind: "direct", value: address } : blocked;
   }
-  const file = /^file:/i.test(path) ? pathOfAddress(path) : localPath(path);
+  const file = /^file:/i.test(path) ? decodedPath(pathInAddress(path) ?? "") : localPath(path);
   return file !== undefined && isSafePath(file) ? { kind: "file", value: file } : blocked;
 }
 

@@ -129,7 +129,8 @@ export function paletteActions({ store, menus, t, close }: EntryTools): PaletteE
       title: t("schedule.title"),
       icon: "clock",
       isOffered: Boolean(api?.schedules?.createText),
-      keywords: "scheduled tasks timer reminder recurring cron 定时任务 提醒",
+      keywords:
+        "schedule scheduled tasks cron automation timer reminder recurring 定时任务 自动化 提醒",
       act() {
         if (hasSchedules) return store.schedules.openScheduleSidebar();
         store.agents.setWorkflowMode("schedule");
