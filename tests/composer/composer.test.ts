@@ -311,3 +311,17 @@ test("what has worked beside the agent is still listed after another message", a
     .poll(() => page.locator(".task").allInnerTexts())
     .toEqual([expect.stringContaining("Gardener")]);
 });
+
+test("a new chat works in a folder that is no project", async () => {
+  const { program, main, ...window } = await openWindow(browser);
+  page = window.page;
+  main.answer({ "scope:choose": () => "/home/ada/papers" });
+  await page.getByRole("button", { name: "Workspace folder" }).click();
+  await page.getByText("Choose a folder…").click();
+  await page.getByRole("button", { name: "Workspace folder, papers" }).waitFor();
+  await page.locator("#prompt").fill("Sort them");
+  await page.keyboard.press("Enter");
+  const places = () => [...program.chats.records.values()].map(({ scope, cwd }) => [scope, cwd]);
+  await expect.poll(places).toEqual([["folder", "/home/ada/papers"]]);
+  expect(main.howOften("projects:add")).toBe(0);
+});

@@ -1,12 +1,22 @@
 import { agentList } from "@zundra/protocol/agents";
+import type { Translate } from "@zundra/localization/strings";
 import { canonicalAgentId, isZundraAgent } from "@zundra/protocol/engine-identity";
+import { pathBaseName } from "@zundra/protocol/paths";
 import type { ChatPermission } from "@zundra/protocol/records/choices";
+import type { DraftConfig } from "@zundra/protocol/records/drafts";
 import { chatOrConfig } from "../facts/layout-rules.ts";
 import { agentTransport } from "../facts/models/gemini-access.ts";
 import { isAssistantChat } from "../facts/models/models.ts";
 import type { MenuItem, MenuRow } from "../kit/menus/menu-items.ts";
 import type { WorkflowMode } from "../store/snapshot.ts";
 import { type MenuTools, whileOffline } from "./menu-tools.ts";
+
+/** The folder in which a chat without a project works. */
+export const scopeName = (
+  { scope, cwd }: Pick<DraftConfig, "scope" | "cwd">,
+  t: Translate,
+): string =>
+  scope === "folder" ? pathBaseName(cwd ?? "") || t("scope.folderFallback") : t("scope.private");
 
 /** What the composer offers besides models: context, modes, agents and permissions. */
 export function composerMenus({ store, t, openMenu }: MenuTools) {
@@ -96,6 +106,32 @@ export function composerMenus({ store, t, openMenu }: MenuTools) {
     return [...context, ...separator, ...modeRows()];
   };
 
+  /** Where a new chat works that belongs to no project. */
+  const scopeItems = (): MenuRow[] => {
+    const { scope, cwd } = store.getSnapshot().config;
+    const isFolder = scope === "folder";
+    return [
+      { heading: t("scope.menuTitle") },
+      {
+        id: "scope:private",
+        label: t("scope.private"),
+        description: t("scope.privateDesc"),
+        icon: "briefcase",
+        checked: !isFolder,
+        action: store.projects.clearProject,
+      },
+      {
+        id: "scope:folder",
+        label: isFolder ? scopeName({ scope, cwd }, t) : t("scope.folder"),
+        ...(isFolder ? { title: cwd ?? "" } : { description: t("scope.folderDesc") }),
+        icon: "folder",
+        checked: isFolder,
+        disabled: !store.api?.chats?.chooseFolder,
+        action: store.projects.chooseFolder,
+      },
+    ];
+  };
+
   const agentItems = (): MenuRow[] => {
     const agent = canonicalAgentId(store.getSnapshot().agent);
     return [
@@ -141,6 +177,7 @@ export function composerMenus({ store, t, openMenu }: MenuTools) {
     /** `scheduleOnly`: the agent can do nothing else now. */
     plusMenu: (anchor: HTMLElement, scheduleOnly = false): void =>
       openMenu(anchor, scheduleOnly ? () => [schedule()] : plusMenuItems, true),
+    scopeMenu: (anchor: HTMLElement): void => openMenu(anchor, scopeItems, true),
     agentMenu: (anchor: HTMLElement): void => openMenu(anchor, agentItems, true),
     permissionMenu: (anchor: HTMLElement): void => openMenu(anchor, permissionItems, true),
   };

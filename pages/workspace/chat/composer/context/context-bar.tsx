@@ -4,6 +4,7 @@ import type { ChatProjectContext } from "../../../store/projects/chat-project-co
 import { projectKindIcon } from "../../../facts/icons/project-kind-icon.ts";
 import { useChatProject } from "../../../store/projects/use-chat-project.ts";
 import { referencePathTooltip } from "../../../facts/paths/references.ts";
+import { scopeName } from "../../../menus/composer-menus.ts";
 import { useWorkspaceMenus } from "../../../menus/use-workspace-menus.ts";
 import { useTranslation } from "../../../store/language.tsx";
 import { isOfflineProject } from "../../../store/projects/offline-project.ts";
@@ -35,9 +36,13 @@ function placeTip(
 export function ContextBar({ isBusy }: { isBusy: boolean }) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
-  const { projectMenu } = useWorkspaceMenus();
+  const { projectMenu, scopeMenu } = useWorkspaceMenus();
   const isNew = useWorkspaceValue(({ chat }) => chat === null);
   const place = useChatProject();
+  /** Of a new chat without a project. */
+  const folder = useWorkspaceValue(({ chat, module, config }) =>
+    chat === null && module === "work" ? config : undefined,
+  );
   const devices = useWorkspaceValue((snapshot) => snapshot.devices);
   return (
     <div className="context-bar">
@@ -45,9 +50,18 @@ export function ContextBar({ isBusy }: { isBusy: boolean }) {
         <ContextChip
           icon={projectKindIcon(place?.project ?? place)}
           name={t("shell.selectProject")}
-          label={place?.name ?? t("shell.selectProject")}
+          label={(!folder && place?.name) || t("shell.selectProject")}
           title={place && placeTip(place, devices, t)}
           onOpen={projectMenu}
+        />
+      )}
+      {folder && store.api?.chats?.chooseFolder && (
+        <ContextChip
+          icon={folder.scope === "folder" ? "folder" : "briefcase"}
+          name={t("scope.menuTitle")}
+          label={scopeName(folder, t)}
+          title={folder.cwd ?? undefined}
+          onOpen={scopeMenu}
         />
       )}
       {place?.cwd && !isOfflineProject(place.project) && (
