@@ -37,7 +37,8 @@ it.each([
   ["Taxes 2026/27.", "Taxes 2026 27"],
   ["con.txt", "_con.txt"],
   ["?", "file"],
-  [`${"🙂".repeat(130)}.png`, `${"🙂".repeat(116)}.png`],
+  [`${"报".repeat(120)}.pdf`, `${"报".repeat(77)}.pdf`],
+  [`${"🙂".repeat(130)}.png`, `${"🙂".repeat(58)}.png`],
 ])("a file named %j is %j on every system", (name, expected) => {
   expect(portableName(name, "file")).toBe(expected);
   expect(isPortablePath(expected)).toBe(true);

@@ -16,17 +16,36 @@ export function isPortablePath(path: string): boolean {
   return hasLength && !unportable.test(path) && !deviceName.test(path);
 }
 
+/** In bytes, as Linux counts: it takes 255, and copies get a few more. */
 const longestName = 236;
+
+/** In UTF-8. */
+function bytesOf(text: string): number {
+  return Array.from(text, (character) => {
+    const code = character.codePointAt(0) ?? 0;
+    return code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+  }).reduce((sum, bytes) => sum + bytes, 0);
+}
+
+/** The beginning of a name that takes no more than so many bytes. */
+function shortened(name: string, bytes: number): string {
+  let [end, rest] = [0, bytes];
+  for (const character of name) {
+    rest -= bytesOf(character);
+    if (rest < 0) break;
+    end += character.length;
+  }
+  return name.slice(0, end);
+}
 
 /** The name of a file or folder as every system takes it; `otherwise` where nothing is left of it. */
 export function portableName(name: string, otherwise: string): string {
-  const isFit = isPortablePath(name) && !name.includes("/") && name.length <= longestName;
-  if (isFit) return name;
+  const isShort = bytesOf(name) <= longestName;
+  if (isShort && isPortablePath(name) && !name.includes("/")) return name;
   const plain = name.replace(/[^ -\uFFFF]|[<>:"/\\|?*]/g, " ").replace(/\s+/g, " ");
   const [ending = ""] = /\.[^. ]{1,16}$/.exec(plain.trim()) ?? [];
   const stem = plain.trim().slice(0, -ending.length || undefined);
-  // Half of a character at the cut would be none.
-  const short = stem.slice(0, longestName - ending.length).replace(/[\uD800-\uDBFF]$/, "");
+  const short = shortened(stem, longestName - bytesOf(ending));
   const made = (short + ending).replace(/[. ]+$/, "");
   if (made === "") return otherwise;
   return deviceName.test(made) ? `_${made}` : made;

@@ -44,19 +44,21 @@ export function AppearanceSettings() {
           ))}
         </div>
       </SettingsGroup>
-      <Card>
-        <SettingsRow
-          title={t("appearance.dailyVignette")}
-          description={t("appearance.dailyVignetteDesc")}
-          control={
-            <Switch
-              label={t("appearance.dailyVignette")}
-              checked={dailyVignette}
-              onChange={(isOn) => change({ dailyVignette: isOn })}
-            />
-          }
-        />
-      </Card>
+      <SettingsGroup title={t("appearance.homeSection")}>
+        <Card>
+          <SettingsRow
+            title={t("appearance.dailyVignette")}
+            description={t("appearance.dailyVignetteDesc")}
+            control={
+              <Switch
+                label={t("appearance.dailyVignette")}
+                checked={dailyVignette}
+                onChange={(isOn) => change({ dailyVignette: isOn })}
+              />
+            }
+          />
+        </Card>
+      </SettingsGroup>
     </>
   );
 }
