@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { textPart } from "@zundra/gateway/tools/answer-length";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { decodeText } from "@zundra/system/decode-text";
 import {
@@ -11,8 +12,6 @@ import {
 
 const driveHome = "https://drive.google.com/drive/my-drive";
 const snippetLength = 220;
-/** Characters. */
-const longestText = 120_000;
 /** Bytes. */
 const largestText = 4 * 1024 * 1024;
 
@@ -121,14 +120,26 @@ const createSlides: Action["run"] = async (api, args) => {
     { json: { name: title, mimeType: appType("presentation") } },
   );
   // An empty first slide is better than none.
-  if (args.content) await fillFirstSlide(api, file.id, title, args).catch(() => undefined);
-  return created(file, title, {
+  const isFilled =
+    args.content !== "" &&
+    (await fillFirstSlide(api, file.id, title, args).then(
+      () => true,
+      () => false,
+    ));
+  const { item, words } = created(file, title, {
     kind: "google_slides",
     editor: "presentation",
     subtitle: "Google Slides · Saved in Google Drive",
     words: "online Google Slides presentation",
   });
+  const isCut = args.content.length > longestSubtitle;
+  const text = isCut ? "only the beginning of your text" : "your text";
+  const slide = isFilled ? `It holds the title and ${text}.` : "It is empty.";
+  return { item, words: `${words}\nThe presentation has one slide. ${slide}` };
 };
+
+/** Characters. */
+const longestSubtitle = 1_000;
 
 const insert = (objectId: unknown, text: string) =>
   objectId ? [{ insertText: { objectId, text } }] : [];
@@ -149,7 +160,7 @@ async function fillFirstSlide(
     })?.objectId;
   const requests = [
     ...insert(placeholder("CENTERED_TITLE", "TITLE"), title),
-    ...insert(placeholder("SUBTITLE"), content.slice(0, 1_000)),
+    ...insert(placeholder("SUBTITLE"), content.slice(0, longestSubtitle)),
   ];
   if (requests.length > 0) {
     await api.ask("slides", `${path}:batchUpdate`, "", { json: { requests } });
@@ -210,7 +221,7 @@ const searchDrive: Action["run"] = async (api, args) => {
   };
 };
 
-const readDrive: Action["run"] = async (api, { fileId }) => {
+const readDrive: Action["run"] = async (api, { fileId, position }) => {
   if (!fileId) {
     throw new WorkspaceError("Drive file_id must be nonempty text within the local size limit.");
   }
@@ -226,10 +237,11 @@ const readDrive: Action["run"] = async (api, { fileId }) => {
   );
   const mimeType = textOf(file.mimeType);
   const whole = await readContent(api, id, mimeType, Number(file.size ?? 0));
-  const isCut = whole.length > longestText;
-  const text = isCut
-    ? `${whole.slice(0, longestText)}\n\n[Truncated at 120,000 characters]`
-    : whole;
+  const { text, next } = textPart(whole, position, api.readingLength);
+  const notes = [
+    mimeType === appType("spreadsheet") && "[Only the first sheet of this file can be read here.]",
+    next !== undefined && `[The file goes on. position=${next} brings the next part.]`,
+  ];
   const title = textOf(file.name) || "Google Drive File";
   const url = textOf(file.webViewLink) || viewer(id);
   return {
@@ -238,10 +250,10 @@ const readDrive: Action["run"] = async (api, { fileId }) => {
       id,
       title,
       url,
-      subtitle: `${mimeType || "Google Drive"} · ${isCut ? "Excerpt" : "Read"}`,
+      subtitle: `${mimeType || "Google Drive"} · ${text === whole ? "Read" : "Excerpt"}`,
       snippet: text.slice(0, snippetLength),
     },
-    words: `# ${title}\nSource: ${url}\n\n${text}`,
+    words: [`# ${title}\nSource: ${url}`, text, ...notes].filter(Boolean).join("\n\n"),
   };
 };
 

@@ -21,6 +21,8 @@ export interface Arguments {
   subject: string;
   startTime: string;
   endTime: string;
+  /** Where to go on in a long file. */
+  position: number;
 }
 
 export const readArguments = (args: Fields): Arguments => ({
@@ -33,6 +35,7 @@ export const readArguments = (args: Fields): Arguments => ({
   subject: trimmedText(args.subject),
   startTime: trimmedText(args.start_time),
   endTime: trimmedText(args.end_time),
+  position: typeof args.position === "number" ? args.position : 0,
 });
 
 export interface Action {
@@ -69,6 +72,11 @@ export class WorkspaceApi {
   constructor(token: string, call: ToolCall) {
     this.#token = token;
     this.#call = call;
+  }
+
+  /** Bytes of a file that the agent can take. */
+  get readingLength(): number {
+    return this.#call.readingLength;
   }
 
   progress(message: string): void {

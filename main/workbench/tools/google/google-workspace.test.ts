@@ -1,10 +1,15 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { isCalendarEvent } from "../../../../tests/doubles/google-calendar.ts";
 import { answerJson, startLoopbackService } from "../../../../tests/doubles/loopback-service.ts";
 import { toolBench } from "../../../../tests/tools/tool-bench.ts";
 
 /** Google's services for one account. */
 async function openWorkspace(answers: Record<string, unknown> = {}) {
-  const google = await startLoopbackService(({ path }, response) => {
+  const google = await startLoopbackService(({ method, path, body }, response) => {
+    if (method === "POST" && path.startsWith("/calendar") && !isCalendarEvent(body)) {
+      answerJson(response, { error: "secret" }, 400);
+      return;
+    }
     const known = Object.entries(answers).find(([start]) => path.startsWith(start))?.[1];
     if (known === undefined) answerJson(response, { error: "secret" }, 500);
     else if (typeof known === "string") response.end(known);
@@ -39,6 +44,7 @@ test("a document, a sheet and slides are made, each on the right permission", as
   // That the first slide stays empty is no failure.
   const slides = await run({ action: "create_slides", content: "x" });
   expect(slides.isError).toBe(false);
+  expect(textOf(slides)).toContain("The presentation has one slide. It is empty.");
 });
 
 test("mail is drafted, and no line of it comes from an address", async () => {
@@ -79,12 +85,70 @@ test("lists, and searches in which nothing of the query is a command", async () 
   const { google, run } = await openWorkspace({
     "/drive/v3/files?": { files: [] },
     "/calendar": { items: [{ start: { date: "2027-01-01" } }] },
-    "/tasks": { items: [{ title: "Feed the birds" }, {}] },
+    "/tasks": { items: [{ title: "Feed the birds" }, { title: "Rest", status: "completed" }, {}] },
   });
   await run({ action: "drive_search", query: "it's \\" });
   expect(new URL(google.requests[0]!.path, google.url).searchParams.get("q")).toBe(
     "trashed = false and (name contains 'it\\'s \\\\' or fullText contains 'it\\'s \\\\')",
   );
   expect(textOf(await run({ action: "calendar_list" }))).toBe("- Untitled event (2027-01-01)");
-  expect(textOf(await run({ action: "tasks_list" }))).toBe("- Feed the birds");
+  expect(textOf(await run({ action: "tasks_list" }))).toBe("- Feed the birds\n- Rest (completed)");
+});
+
+/** Makes an event where the clocks are those of Berlin. */
+async function createEvent(times: object) {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { google, run } = await openWorkspace({ "/calendar": { id: "event-1" } });
+  const result = await run({ action: "calendar_create", ...times });
+  return { result, event: google.requests[0]?.body };
+}
+
+test.each<[object, object]>([
+  [
+    { start_time: "2027-03-01T09:00" },
+    {
+      start: { dateTime: "2027-03-01T09:00:00+01:00" },
+      end: { dateTime: "2027-03-01T10:00:00+01:00" },
+    },
+  ],
+  [
+    { start_time: "2027-03-01T09:00:00Z", end_time: "2027-03-01 12:30" },
+    { end: { dateTime: "2027-03-01T12:30:00+01:00" } },
+  ],
+  [
+    { start_time: "2027-03-27", end_time: "2027-03-28" },
+    { start: { date: "2027-03-27" }, end: { date: "2027-03-29" } },
+  ],
+  [{}, {}],
+])("an event with %j is one that Google takes", async (times, expected) => {
+  const { result, event } = await createEvent(times);
+  expect(result).toMatchObject({ isError: false });
+  expect(event).toMatchObject(expected);
+});
+
+test.each([
+  [{ start_time: "tomorrow 9am" }, "Give times as in"],
+  [{ start_time: "2027-02-30T09:00" }, "Give times as in"],
+  [{ start_time: "2027-03-02T09:00", end_time: "2027-03-01T09:00" }, "must end after it begins"],
+])("an event with %j is refused, and Google isn't asked", async (times, words) => {
+  const { result, event } = await createEvent(times);
+  expect(result).toMatchObject({ isError: true });
+  expect(textOf(result)).toContain(words);
+  expect(event).toBeUndefined();
+});
+
+test("events are listed as far as they were asked for", async () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { google, run } = await openWorkspace({ "/calendar": { items: [], nextPageToken: "2" } });
+  const times = { start_time: "2027-06-01", end_time: "2027-06-01" };
+  const result = await run({ action: "calendar_list", ...times, query: "dentist" });
+  expect(textOf(result)).toContain("There are more.");
+  const asked = new URL(google.requests[0]!.path, google.url).searchParams;
+  expect(Object.fromEntries(asked)).toMatchObject({
+    timeMin: "2027-05-31T22:00:00.000Z",
+    timeMax: "2027-06-01T22:00:00.000Z",
+    q: "dentist",
+  });
 });

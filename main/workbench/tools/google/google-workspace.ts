@@ -1,5 +1,14 @@
 import { isRecord } from "@zundra/protocol/values";
 import { driveActions } from "./google-drive-actions.ts";
+import {
+  dateOf,
+  daysLater,
+  type GoogleTime,
+  momentOf,
+  readTime,
+  startOf,
+  textOfTime,
+} from "./google-times.ts";
 import { failure, text } from "../tool-answers.ts";
 import type { ToolCall, ToolHandler } from "../tool-call.ts";
 import { requiredText } from "../tool-inputs.ts";
@@ -23,41 +32,65 @@ const taskList = "/tasks/v1/lists/@default/tasks";
 const textOr = (value: unknown, other: string) =>
   typeof value === "string" && value ? value : other;
 
+/** Of whole days an agent names the last one, and Google the one after it. */
+function endOf(start: GoogleTime, endTime: string): GoogleTime {
+  if (!endTime) {
+    return "date" in start
+      ? { date: dateOf(momentOf(daysLater(startOf(start), 1))) }
+      : momentOf(new Date(startOf(start).getTime() + 3_600_000));
+  }
+  const end = readTime(endTime);
+  if ("date" in end !== "date" in start) {
+    throw new WorkspaceError("Give both start_time and end_time with a time of day, or neither.");
+  }
+  return "date" in end ? { date: dateOf(momentOf(daysLater(startOf(end), 1))) } : end;
+}
+
 async function createEvent(api: WorkspaceApi, args: Arguments) {
   const title = args.title || "New Event";
-  const start = args.startTime || new Date(Date.now() + 3_600_000).toISOString();
-  const end = args.endTime || new Date(Date.parse(start) + 3_600_000).toISOString();
+  const start = args.startTime
+    ? readTime(args.startTime)
+    : momentOf(new Date(Date.now() + 3_600_000));
+  const end = endOf(start, args.endTime);
+  if (startOf(end) <= startOf(start)) {
+    throw new WorkspaceError("An event must end after it begins.");
+  }
   const event = await api.ask(
     "calendar",
     calendarEvents,
     "Failed to create Google Calendar event.",
-    {
-      json: {
-        summary: title,
-        description: args.content,
-        start: { dateTime: start },
-        end: { dateTime: end },
-      },
-    },
+    { json: { summary: title, description: args.content, start, end } },
   );
   const url = textOr(event.htmlLink, calendarHome);
+  const time = textOfTime(start);
+  const span = "date" in start ? `It is on ${time}` : `It begins at ${time}`;
   return {
     item: {
       kind: "google_calendar",
       id: event.id,
       title: textOr(event.summary, title),
       url,
-      subtitle: `Google Calendar · ${start}`,
+      subtitle: `Google Calendar · ${time}`,
     },
-    words: `Created Google Calendar event "${title}": ${url}`,
+    words: `Created Google Calendar event "${title}": ${url}\n${span}, and ends ${"date" in end ? "before" : "at"} ${textOfTime(end)}.`,
   };
 }
 
-async function listEvents(api: WorkspaceApi) {
-  const now = encodeURIComponent(new Date().toISOString());
-  const { items } = await api.ask(
+async function listEvents(api: WorkspaceApi, { startTime, endTime, query }: Arguments) {
+  const from = startTime ? startOf(readTime(startTime)) : new Date();
+  const last = endTime ? readTime(endTime) : undefined;
+  const until = last && ("date" in last ? daysLater(startOf(last), 1) : startOf(last));
+  const wanted = new URLSearchParams({
+    timeMin: from.toISOString(),
+    ...(until && { timeMax: until.toISOString() }),
+    ...(query && { q: query }),
+    maxResults: "10",
+    singleEvents: "true",
+    orderBy: "startTime",
+  });
+  const { items, nextPageToken } = await api.ask(
     "calendar",
-    `${calendarEvents}?timeMin=${now}&maxResults=10&singleEvents=true&orderBy=startTime`,
+    `${calendarEvents}?${wanted.toString()}`,
     "Failed to list Google Calendar events.",
   );
   const events = api.records(items).map(({ summary, start, htmlLink }) => {
@@ -68,24 +101,27 @@ async function listEvents(api: WorkspaceApi) {
       url: textOr(htmlLink, calendarHome),
     };
   });
+  const kind = startTime || endTime || query ? "" : "upcoming ";
+  const lines = events.map(({ title, time }) => `- ${title} (${time})`);
+  if (nextPageToken) lines.push("[There are more. Ask for a shorter time, or with a query.]");
   return {
     item: {
       kind: "google_calendar",
-      title: "Upcoming Google Calendar Events",
+      title: kind ? "Upcoming Google Calendar Events" : "Google Calendar Events",
       url: calendarHome,
-      subtitle: `${events.length} upcoming events`,
+      subtitle: `${events.length} ${kind}events`,
       items: events,
     },
-    words:
-      events.map(({ title, time }) => `- ${title} (${time})`).join("\n") ||
-      "No upcoming events found.",
+    words: lines.join("\n") || `No ${kind}events found.`,
   };
 }
 
 async function createTask(api: WorkspaceApi, args: Arguments) {
   const title = args.title || "New Task";
+  // Google keeps the day alone, and that of Greenwich.
+  const day = args.startTime && dateOf(readTime(args.startTime));
   const task = await api.ask("tasks", taskList, "Failed to create Google Task.", {
-    json: { title, notes: args.content, ...(args.startTime && { due: args.startTime }) },
+    json: { title, notes: args.content, ...(day && { due: `${day}T00:00:00.000Z` }) },
   });
   return {
     item: {
@@ -95,7 +131,7 @@ async function createTask(api: WorkspaceApi, args: Arguments) {
       url: tasksHome,
       subtitle: "Google Tasks · Added to My Tasks",
     },
-    words: `Created Google Task "${title}".`,
+    words: `Created Google Task "${title}"${day && `, due on ${day}`}.`,
   };
 }
 
@@ -107,6 +143,7 @@ async function listTasks(api: WorkspaceApi) {
     .map(({ title, due, status, webViewLink }) => ({
       title: textOr(title, ""),
       time: textOr(due, textOr(status, "needsAction")),
+      status: textOr(status, "needsAction"),
       url: textOr(webViewLink, tasksHome),
     }));
   return {
@@ -117,7 +154,10 @@ async function listTasks(api: WorkspaceApi) {
       subtitle: `${tasks.length} tasks`,
       items: tasks,
     },
-    words: tasks.map(({ title }) => `- ${title}`).join("\n") || "No tasks found.",
+    words:
+      tasks
+        .map(({ title, status }) => `- ${title}${status === "completed" ? " (completed)" : ""}`)
+        .join("\n") || "No tasks found.",
   };
 }
 

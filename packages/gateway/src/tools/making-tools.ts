@@ -8,7 +8,7 @@ import {
   texts,
   type ToolDefinition,
 } from "./definition.ts";
-import { foreignText } from "./search-tools.ts";
+import { foreignText, position } from "./search-tools.ts";
 
 /** How many pictures one request may be given to work from. */
 export const GEMINI_IMAGE_MAX_REFERENCES = 14;
@@ -145,14 +145,21 @@ export const googleWorkspace: ToolDefinition = {
         "gmail_draft",
       ]),
       title: text("The title of what is made."),
-      content: text("Its text: Markdown headings and paragraphs, or HTML for a document."),
+      content: text(
+        "Its text. A document takes Markdown headings and paragraphs, or HTML; mail, events and tasks are plain text. create_slides makes one slide, with the title and up to 1,000 characters of this.",
+      ),
       rows: list("The rows of a sheet, each a list of cells.", { type: "array" }),
-      query: text("What to look for in Drive."),
-      file_id: text("Id or link of the Drive file to read."),
+      query: text("What to look for in Drive or the calendar."),
+      file_id: text(
+        "Id or link of the Drive file to read. Of a spreadsheet comes the first sheet.",
+      ),
+      position,
       to: text("Whom the mail is for."),
       subject: text("The mail's subject."),
-      start_time: text("When it begins or is due, as in 2027-03-01T09:00:00+01:00."),
-      end_time: text("When it ends."),
+      start_time: text(
+        "When an event or the list begins, as in 2027-03-01T09:00 for a time here; 2027-03-01 for whole days. Tasks are due on a day.",
+      ),
+      end_time: text("When it ends; of whole days the last one."),
     },
     { required: ["action"] },
   ),
@@ -176,13 +183,13 @@ export const peerTools: readonly ToolDefinition[] = [
   {
     name: "send_message_to_chat",
     description:
-      "Sends a note to the agent of another chat, after the user has allowed it. Use it only where it helps the user's task.",
+      "Sends a note to the agent of another chat, after the user has allowed it, or ends its running turn. Use it only where it helps the user's task.",
     inputSchema: object(
       {
         chatId,
         message: text("The note.", { minLength: 1, maxLength: 20_000 }),
         delivery: choice(
-          "steer: put it into the running turn. interrupt: end that turn. Otherwise it is read after the next step.",
+          "steer: put it into the running turn. interrupt: only end that turn; the note is not delivered, so send it again without this. Otherwise it is read after the next step.",
           ["steer", "interrupt"],
         ),
         wake: flag("Begin a turn for it when the chat is free."),

@@ -23,7 +23,7 @@ const coordinates = {
   longitude: number("With latitude: where to search.", { minimum: -180, maximum: 180 }),
 };
 
-const position = number(
+export const position = number(
   "Where to go on in a long text, as the end of its last part has told you.",
   { minimum: 0 },
 );
@@ -142,7 +142,7 @@ const imageTasks = list(
   ),
 );
 
-const readGroup = text("A name for these pictures: a repeated call then reuses what was read.");
+const readGroup = text("With `tasks`, a name for them: a repeated call then reuses what was read.");
 
 export const readImages: ToolDefinition = {
   name: "read_images",
