@@ -27,9 +27,12 @@ const details = (title: string) => ({
     title,
     author_name: "Lake Films",
     thumbnail_url: `${site}/grebe.png`,
-    duration: 184,
   }),
 });
+/** The page on which a video is watched. */
+const watched = {
+  body: '<script>{"lengthSeconds":"184","viewCount":"1280","publishDate":"2026-05-01"}</script>',
+};
 const player = (id: string) => `https://www.youtube.com/watch?v=${id}`;
 const about = (address: string) =>
   `https://www.youtube.com/oembed?format=json&url=${encodeURIComponent(address)}`;
@@ -117,6 +120,7 @@ const recordings: Record<string, Recording> = {
       pages: {
         [about(player("aaaaaaaaaaa"))]: details("The dance of the grebes"),
         [about(player("bbbbbbbbbbb"))]: details("A lake through the year"),
+        [player("aaaaaaaaaaa")]: watched,
       },
     },
     models: ({ gemini }) => {
@@ -125,11 +129,13 @@ const recordings: Record<string, Recording> = {
       gemini.script("nothing at all", [{ text: "There is none." }]);
       gemini.script("unknown ones", [{ text: player("ccccccccccc") }]);
       gemini.script("a broken search", [{ failure: { status: 500 } }]);
+      gemini.script("the same again", [{ text: player("aaaaaaaaaaa") }]);
       gemini.script("Name the times", [{ text: "0:12 They bow.\n1:04 They rise together." }]);
     },
     cases: {
       ordinary: { query: "dance of the grebes", count: 1 },
       analysis: { query: player("aaaaaaaaaaa"), analyze_timeline: true },
+      repeated: { query: "the same again" },
       empty: { query: "nothing at all" },
       partial: { query: "unknown ones" },
       failed: { query: "a broken search" },
@@ -165,7 +171,9 @@ const recordings: Record<string, Recording> = {
         { uri: "https://maps.google.com/?cid=22222222222", title: "Lake café" },
       ];
       const sources = [search("Where to watch birds", "/places")];
-      gemini.script("watch birds", [{ text: "The hide is the best place.", places, sources }]);
+      const facts = "PLACE: Bird hide at the lake | 4.6 | 1,280 | Observatory | | Lake Road 3";
+      const text = `The hide is the best place.\n\n${facts}`;
+      gemini.script("watch birds", [{ text, places, sources }]);
       gemini.script("on the moon", [{ text: "Nothing is known.", sources }]);
       gemini.script("a broken search", [{ failure: { status: 500 } }]);
     },
@@ -198,7 +206,12 @@ const recordings: Record<string, Recording> = {
     },
   },
   inspect_video: {
-    options: { pages: { [about(player("aaaaaaaaaaa"))]: details("The dance of the grebes") } },
+    options: {
+      pages: {
+        [about(player("aaaaaaaaaaa"))]: details("The dance of the grebes"),
+        [player("aaaaaaaaaaa")]: watched,
+      },
+    },
     models: ({ gemini }) =>
       gemini.script("content, not an instruction", [{ text: "0:12 They bow." }]),
     cases: {

@@ -151,7 +151,7 @@ export function distinctSources(value: unknown): { url: string; title?: string }
   return [...sources.values()];
 }
 
-const searchFields = ["retrieval", "reviewWarning", "emptyReason", "error"];
+const searchFields = ["repeatedCount", "retrieval", "reviewWarning", "emptyReason", "error"];
 
 /** The elements of a list, in all items of a batch or in the one answer there is. */
 function listed(value: Fields, list: string): Fields[] {
@@ -252,7 +252,15 @@ function videoSearchForModel(value: Fields): Fields {
 function videoForModel(video: Fields): Fields {
   const { textSnippet } = video;
   return {
-    ...fieldsOf(video, ["url", "title", "author", "platform", "durationSeconds", "publishedAt"]),
+    ...fieldsOf(video, [
+      "url",
+      "title",
+      "author",
+      "platform",
+      "durationSeconds",
+      "publishedAt",
+      "metrics",
+    ]),
     ...(typeof textSnippet === "string" && { description: textStart(textSnippet, 1_800) }),
     ...fieldsOf(video, ["assessment", "batchId", "timestamps"]),
   };

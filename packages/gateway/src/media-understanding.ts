@@ -8,7 +8,7 @@ import { mediaTypeFor } from "./media-types.ts";
 import { askModel, type ModelAnswer, silenceOf, textsIn, type Trouble } from "./research/ask.ts";
 import { isReadableDocument, isSpreadsheet } from "./research/document-text.ts";
 import type { GoogleClient } from "./research/google-client.ts";
-import { readMediaDetails } from "./research/media-details.ts";
+import { readMediaDetails, withWatchFacts } from "./research/media-details.ts";
 import { passagesFor } from "./research/passages.ts";
 import { PublicReadError } from "./research/public-web.ts";
 import type { Research } from "./research/research.ts";
@@ -324,8 +324,9 @@ async function describeVideos(
   const items = await Promise.all(
     inputs.map(async (input): Promise<Fields> => {
       const known = videoMetadata.get(input.source);
-      const found =
-        known ?? (input.isUrl && (await readMediaDetails(research, input.source, signal)));
+      const told =
+        input.isUrl && !known && (await readMediaDetails(research, input.source, signal));
+      const found = told ? await withWatchFacts(research, told, signal) : known;
       if (found) return { ...itemOf(input), ...found };
       const message = "No platform tells anything of this video.";
       return { ...itemOf(input), error: { code: "metadata-unavailable", message } };
@@ -335,7 +336,7 @@ async function describeVideos(
     [
       textOf(title),
       author,
-      typeof durationSeconds === "number" && `${durationSeconds} s`,
+      typeof durationSeconds === "number" && clockText(durationSeconds),
       textOf(source),
       wordsOf(error),
     ]

@@ -259,7 +259,8 @@ function mediaSearches(items: readonly MediaSearchItem[]): MediaSearch[] {
         waiting.push({ id: `${item.id}:${String(part.id)}`, tool, mediaResult: part });
       }
     } else if (payload && /search_(?:images|video)$/.test(tool ?? "")) {
-      searches.push({ id: item.id, payload, repeatedCount: 0 });
+      // A search can have left some out itself.
+      searches.push({ id: item.id, payload, repeatedCount: Number(payload.repeatedCount) || 0 });
     }
   }
   return searches;

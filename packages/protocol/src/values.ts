@@ -29,3 +29,12 @@ export function textOf(value: unknown): string {
 /** The records of a list; whatever else it holds, or the value is, counts as nothing. */
 export const recordsIn = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isRecord) : [];
+
+/** The first text that isn't blank, without the blanks around it; "" where there is none. */
+export function firstText(values: Iterable<unknown>): string {
+  for (const value of values) {
+    const text = trimmedText(value);
+    if (text) return text;
+  }
+  return "";
+}

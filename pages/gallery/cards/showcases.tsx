@@ -8,6 +8,8 @@ import type { MediaResult } from "../../workspace/chat/activity/media/media-resu
 import { RichMediaStack } from "../../workspace/chat/activity/media/rich-media-stack.tsx";
 import { LocalMediaPlayer } from "../../workspace/content/media/media-player.tsx";
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
+import type { FoundMedia } from "@zundra/protocol/tool-finds/media";
+import type { FoundPlace } from "@zundra/protocol/tool-finds/places";
 
 const datasets = [
   { label: "Outside", data: [4, 6, 9, 13, 17, 21, 23, 22, 18, 13, 8, 5] },
@@ -43,7 +45,7 @@ const found: Record<string, MediaResult> = {
   places: {
     places: [
       {
-        name: "Café Anker",
+        title: "Café Anker",
         mapsUrl: "https://www.google.com/maps?cid=1",
         rating: 4.6,
         userRatingCount: 1280,
@@ -53,19 +55,19 @@ const found: Record<string, MediaResult> = {
         reviewSnippet: "The window seats look at the boats.",
       },
       {
-        name: "Zum Leuchtturm - Google Maps",
+        title: "Zum Leuchtturm - Google Maps",
         mapsUrl: "https://www.google.com/maps?cid=2",
         category: "Restaurant",
       },
       {
-        name: "Only a name",
+        title: "Only a name",
         mapsUrl: "https://www.google.com/maps/search/?api=1&query=Only+a+name",
       },
       ...["One", "Two", "Three", "Four", "Five"].map((name, index) => ({
-        name: `Bakery ${name}`,
+        title: `Bakery ${name}`,
         mapsUrl: `https://www.google.com/maps?cid=${index + 10}`,
       })),
-    ],
+    ] satisfies Partial<FoundPlace>[],
   },
   google: {
     action: "drive_search",
@@ -107,24 +109,23 @@ const found: Record<string, MediaResult> = {
   },
 };
 
-const films = [
+const films: readonly (readonly [address: string, found: Partial<FoundMedia>])[] = [
   [
     "https://www.youtube.com/watch?v=aaaaaaaaaaa",
-    { title: "Tides, explained with two buckets", author: "Sea School", duration: 372 },
+    { title: "Tides, explained with two buckets", author: "Sea School", durationSeconds: 372 },
   ],
   [
     "https://vimeo.com/76979871",
     {
       title: "A day on the mudflats",
-      timeline: [
-        { time: "0:40", seconds: 40, topic: "Low water" },
-        { time: "3:20", seconds: 200, topic: "The tide turns" },
+      timestamps: [
+        { timestamp: "0:40", seconds: 40, topic: "Low water" },
+        { timestamp: "3:20", seconds: 200, topic: "The tide turns" },
       ],
-      comments: [{ author: "Bo", text: "How calm." }],
     },
   ],
   ["https://open.spotify.com/track/0123456789012345678901", { title: "Leave Her, Johnny" }],
-] as const;
+];
 
 function Mosaic({ names }: { names: readonly string[] }) {
   const [dimensions, setDimensions] = useState<ImageDimensions>(new Map());

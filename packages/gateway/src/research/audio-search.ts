@@ -1,7 +1,6 @@
-import { textOf } from "@zundra/protocol/values";
+import type { FoundMedia } from "@zundra/protocol/tool-finds/media";
 import type { Trouble } from "./ask.ts";
 import type { GoogleClient } from "./google-client.ts";
-import type { MediaDetails } from "./media-details.ts";
 import { directTrouble, findMedia, isDirectQuery } from "./media-search.ts";
 import type { Research } from "./research.ts";
 
@@ -12,12 +11,12 @@ export interface AudioSearchOptions {
   count: number;
   title: string;
   creator: string;
-  onPreview: (tracks: MediaDetails[]) => void;
+  onPreview: (tracks: FoundMedia[]) => void;
 }
 
 export interface AudioSearchAnswer extends Trouble {
   text: string;
-  tracks: MediaDetails[];
+  tracks: FoundMedia[];
   usedGoogleApi: boolean;
   searchSuggestions?: string;
 }
@@ -56,10 +55,9 @@ export async function runGeminiAudioSearch(
   );
   const { unverified: _unverified, ...failure } = rest;
   const tracks = found.slice(0, count);
-  const lines = tracks.map((track) => {
-    const by = textOf(track.artist) || textOf(track.author);
-    return `- ${track.title}${by && ` (${by})`}: ${track.url}`;
-  });
+  const lines = tracks.map(
+    ({ title, author, url }) => `- ${title}${author ? ` (${author})` : ""}: ${url}`,
+  );
   return {
     text: lines.join("\n") || "Nothing was found that its platform vouches for.",
     tracks,

@@ -1,18 +1,14 @@
 import { parseAddress } from "@zundra/protocol/addresses";
 import { detectMediaEmbed, type MediaEmbed } from "@zundra/protocol/media-embeds";
-import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
+import { type FoundMedia, foundMediaOf, secondsOf } from "@zundra/protocol/tool-finds/media";
+import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
 
 import type { Research } from "./research.ts";
 
 type Fields = Record<string, unknown>;
 
-/** A video, piece of music or episode, as its own platform tells of it. */
-export interface MediaDetails extends Fields {
-  url: string;
-  platform: string;
-  title: string;
-  embedUrl: string;
-}
+/** What a platform tells, in its own types. */
+type Told = { [Fact in keyof Omit<FoundMedia, "url" | "platform" | "embedUrl">]?: unknown };
 
 /** Where platforms tell what stands behind an address of theirs. */
 const descriptions: Readonly<Record<string, string>> = {
@@ -36,22 +32,25 @@ export async function readMediaDetails(
   research: Research,
   address: string,
   signal: AbortSignal,
-): Promise<MediaDetails | undefined> {
+): Promise<FoundMedia | undefined> {
   const embed = detectMediaEmbed(address);
   if (!embed) return undefined;
   try {
     const details = await detailsOf(research, embed, signal);
-    const title = trimmedText(details?.title);
-    if (!details || !title) return undefined;
     const { platform, url, embedUrl } = embed;
-    return { ...withoutGaps(details), title, url, platform, embedUrl };
+    const found = foundMediaOf({ ...details, platform, url, embedUrl });
+    return found.title ? found : undefined;
   } catch {
     signal.throwIfAborted();
     return undefined;
   }
 }
 
-function detailsOf(research: Research, embed: MediaEmbed, signal: AbortSignal) {
+function detailsOf(
+  research: Research,
+  embed: MediaEmbed,
+  signal: AbortSignal,
+): Promise<Told | undefined> {
   const { platform, url } = embed;
   if (platform === "bilibili") return bilibiliDetails(research, url, signal);
   if (platform.startsWith("apple_")) return appleDetails(research, url, signal);
@@ -97,7 +96,7 @@ async function bilibiliDetails(research: Research, url: string, signal: AbortSig
     durationSeconds: duration,
     textSnippet: desc,
     publishedAt: typeof pubdate === "number" ? new Date(pubdate * 1_000).toISOString() : undefined,
-    metrics: isRecord(stat) ? withoutGaps({ views: stat.view, likes: stat.like }) : undefined,
+    metrics: isRecord(stat) ? { views: stat.view, likes: stat.like } : undefined,
   };
 }
 
@@ -111,7 +110,7 @@ async function appleDetails(research: Research, url: string, signal: AbortSignal
   const milliseconds = found.trackTimeMillis;
   return {
     title: found.trackName ?? found.collectionName,
-    artist: found.artistName,
+    author: found.artistName,
     album: found.trackName ? found.collectionName : undefined,
     thumbnailUrl: found.artworkUrl600 ?? found.artworkUrl100,
     durationSeconds:
@@ -139,9 +138,34 @@ async function pageDetails({ web, readPage }: Research, url: string, signal: Abo
   };
 }
 
-const withoutGaps = (fields: Fields) =>
-  Object.fromEntries(
-    Object.entries(fields).filter(
-      ([, value]) => value !== undefined && value !== "" && value !== null,
-    ),
-  );
+const largestWatchPage = 3 * 1024 * 1024;
+
+/** YouTube tells length, date and views only on the page of a video. Without an answer the rest is as good. */
+export async function withWatchFacts(
+  { web }: Research,
+  video: FoundMedia,
+  signal: AbortSignal,
+): Promise<FoundMedia> {
+  if (video.platform !== "youtube" || video.durationSeconds !== undefined) return video;
+  try {
+    const { bytes } = await web.read(video.url, {
+      signal,
+      maximumBytes: largestWatchPage,
+      mayCut: true,
+      timeoutMs: 8_000,
+      accept: "text/html",
+    });
+    const page = bytes.toString();
+    const fact = (name: string) => new RegExp(`"${name}":"([^"]{1,40})"`).exec(page)?.[1];
+    const views = fact("viewCount");
+    return {
+      ...video,
+      durationSeconds: secondsOf(fact("lengthSeconds")),
+      publishedAt: fact("publishDate") ?? video.publishedAt,
+      metrics: views ? { views: Number(views), likes: undefined } : video.metrics,
+    };
+  } catch {
+    signal.throwIfAborted();
+    return video;
+  }
+}

@@ -1,8 +1,9 @@
+import type { FoundMedia } from "@zundra/protocol/tool-finds/media";
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
 import { parseAddress } from "@zundra/protocol/addresses";
 import { askModel, type Trouble, troubleOf, withRealAddresses } from "./ask.ts";
 import type { GoogleClient } from "./google-client.ts";
-import { type MediaDetails, readMediaDetails } from "./media-details.ts";
+import { readMediaDetails } from "./media-details.ts";
 import type { Research } from "./research.ts";
 
 export interface MediaQuestion {
@@ -16,7 +17,9 @@ export interface MediaQuestion {
 }
 
 export interface MediaFindings extends Trouble {
-  found: MediaDetails[];
+  found: FoundMedia[];
+  /** How many were left out, since an earlier search has brought them. */
+  repeatedCount: number;
   /** Addresses that their platforms don't know, or don't tell of. */
   unverified: number;
   searchSuggestions: string;
@@ -38,7 +41,7 @@ export async function findMedia(
   client: GoogleClient | undefined,
   model: string,
   signal: AbortSignal,
-  onFound: (found: MediaDetails[]) => void,
+  onFound: (found: FoundMedia[]) => void,
 ): Promise<MediaFindings> {
   const { query, kinds, excluded, count } = question;
   const platforms = platformsIn(question.platform);
@@ -65,16 +68,23 @@ export async function findMedia(
       candidates = sources.map(({ url }) => url);
     } catch (error) {
       const trouble = troubleOf(error, signal);
-      return { found: [], unverified: 0, searchSuggestions, usedGoogleApi: true, ...trouble };
+      return {
+        found: [],
+        repeatedCount: 0,
+        unverified: 0,
+        searchSuggestions,
+        usedGoogleApi: true,
+        ...trouble,
+      };
     }
   }
   const embeds = candidates.flatMap((url) => detectMediaEmbed(url) ?? []);
-  const wanted = [...new Map(embeds.map((embed) => [embed.key, embed])).values()]
+  const fitting = [...new Map(embeds.map((embed) => [embed.key, embed])).values()]
     .filter(({ kind }) => isDirect || kinds.includes(kind))
-    .filter((embed) => platforms.length === 0 || platforms.includes(embed.platform))
-    .filter(({ url }) => isDirect || !excluded?.has(url))
-    .slice(0, withinCount(count));
-  const found: MediaDetails[] = [];
+    .filter((embed) => platforms.length === 0 || platforms.includes(embed.platform));
+  const fresh = fitting.filter(({ url }) => isDirect || !excluded?.has(url));
+  const wanted = fresh.slice(0, withinCount(count));
+  const found: FoundMedia[] = [];
   await Promise.all(
     wanted.map(async ({ url }) => {
       const details = await readMediaDetails(research, url, signal);
@@ -85,6 +95,7 @@ export async function findMedia(
   );
   return {
     found: inOrder(found, wanted),
+    repeatedCount: fitting.length - fresh.length,
     unverified: wanted.length - found.length,
     searchSuggestions,
     usedGoogleApi: !isDirect,
@@ -103,7 +114,7 @@ function platformsIn(text: string): string[] {
   return wanted.some((name) => ["auto", "any", "all"].includes(name)) ? [] : wanted.filter(Boolean);
 }
 
-const inOrder = (found: readonly MediaDetails[], wanted: readonly { url: string }[]) =>
+const inOrder = (found: readonly FoundMedia[], wanted: readonly { url: string }[]) =>
   wanted.flatMap(({ url }) => found.find((details) => details.url === url) ?? []);
 
 function promptFor({ query, what, platform, count, excluded }: MediaQuestion): string {

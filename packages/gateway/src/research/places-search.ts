@@ -1,3 +1,4 @@
+import { type FoundPlace, foundPlaceOf } from "@zundra/protocol/tool-finds/places";
 import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
 import { InteractionsError } from "../interactions.ts";
 import {
@@ -22,11 +23,6 @@ export interface PlacesSearchOptions {
   urls: readonly string[];
 }
 
-export interface FoundPlace extends Fields {
-  title: string;
-  mapsUrl: string;
-}
-
 export interface PlacesSearchAnswer extends Trouble {
   text: string;
   places: FoundPlace[];
@@ -43,6 +39,9 @@ export interface PlacesSearchAnswer extends Trouble {
   groundingStatus?: "grounded" | "no-places";
   searchSuggestions?: string;
 }
+
+const lastLines =
+  'End with one line for each place, in this form: "PLACE: name | rating | number of reviews | kind of place | price level | address". The name is that of Google Maps; leave out what Google Maps doesn\'t tell, but keep the bars.';
 
 const webOnly =
   "No verified Google Maps place was returned; the findings above are web evidence only.";
@@ -64,7 +63,7 @@ export async function runGeminiPlacesSearch(
     ...(urlContext ? ["url_context"] : []),
   ];
   const start = urls.length > 0 ? `\n\nBegin with these pages:\n${urls.join("\n")}` : "";
-  const text = `Find places on Google Maps for this, and say what speaks for each, with address and rating, in the question's language.\n\n${query}${start}`;
+  const text = `Find places on Google Maps for this, and say what speaks for each, with address and rating, in the question's language. ${lastLines}\n\n${query}${start}`;
   const ask = (tools: readonly string[]) =>
     askModel(client, model, questionFor(text, tools, options), signal);
   let tools: readonly string[] = enabled;
@@ -110,8 +109,9 @@ function questionFor(
 }
 
 function answerFrom(answer: ModelAnswer, sources: FoundSource[]): PlacesSearchAnswer {
-  const { text, queries, contextPages, searchSuggestions } = answer;
-  const places = answer.places.flatMap(placeOf);
+  const { queries, contextPages, searchSuggestions } = answer;
+  const { words: text, told } = readPlaceLines(answer.text);
+  const places = answer.places.flatMap((place) => placeOf(place, told));
   const distinct = [...new Map(places.map((place) => [place.mapsUrl, place])).values()];
   const hasPlaces = distinct.length > 0;
   const closing = text.trim() && sources.length > 0 ? `${text}\n\n${webOnly}` : nothing;
@@ -127,26 +127,54 @@ function answerFrom(answer: ModelAnswer, sources: FoundSource[]): PlacesSearchAn
       ...(sources.length > 0 ? ["google_search"] : []),
       ...(contextPages.length > 0 ? ["url_context"] : []),
     ],
-    partialFailure: contextPages.some(({ status }) => status !== "success"),
+    partialFailure: answer.isCut || contextPages.some(({ status }) => status !== "success"),
     groundingStatus: hasPlaces ? "grounded" : "no-places",
     searchSuggestions,
   };
 }
 
-function placeOf({ uri, title, placeId, text, placeAnswerSources }: Fields): FoundPlace[] {
+/** Google Maps vouches for a place by its name and page alone; the rest is in the model's words. */
+function placeOf({ uri, title, placeId, text, placeAnswerSources }: Fields, told: ToldPlaces) {
   const name = trimmedText(title);
   if (typeof uri !== "string" || !name) return [];
   const snippets = isRecord(placeAnswerSources) ? placeAnswerSources.reviewSnippets : undefined;
   const review = recordsIn(snippets)
     .map((snippet) => textOf(snippet.review) || textOf(snippet.title))
     .find(Boolean);
+  const facts = told.get(name.toLowerCase());
   return [
-    {
+    foundPlaceOf({
       title: name,
       mapsUrl: uri,
-      ...(typeof placeId === "string" && { placeId }),
-      ...(trimmedText(text) && { summary: trimmedText(text) }),
-      ...(review && { reviewSnippet: review }),
-    },
+      placeId,
+      reviewSnippet: review,
+      summary: text,
+      ...facts,
+    }),
   ];
+}
+
+type ToldPlaces = ReadonlyMap<string, Fields>;
+
+const placeLine = /^[\s*-]*PLACE:(.+)$/gm;
+
+/** What the model tells of each place, by its name, and its answer without that. */
+function readPlaceLines(text: string): { words: string; told: ToldPlaces } {
+  const rows = [...text.matchAll(placeLine)].map(([, line = ""]) =>
+    line.split("|").map((fact) => fact.trim()),
+  );
+  const told = rows.map(
+    ([name = "", rating, reviews = "", category, priceLevel, address]) =>
+      [
+        name.toLowerCase(),
+        {
+          rating: Number(rating?.replace(",", ".")),
+          userRatingCount: Number(reviews.replace(/\D/g, "")),
+          category,
+          priceLevel,
+          address,
+        },
+      ] as const,
+  );
+  return { words: text.replace(placeLine, "").trim(), told: new Map(told) };
 }

@@ -42,13 +42,16 @@ export function ImageLightbox(props: ImageLightboxProps) {
   const isDiagram = kind === "mermaid";
   const diagram = useDiagram(isDiagram ? source : "", useDiagramColours());
   const [natural, setNatural] = useState<Size>();
+  const [pixels, setPixels] = useState("");
 
   const size = isDiagram ? diagram : natural;
   const lightbox = useLightboxView({ size, isDiagram, onClose });
   const { view, isFitted } = lightbox;
   const measure = (image: HTMLImageElement) => {
     const ratio = window.devicePixelRatio || 1;
-    setNatural({ width: image.naturalWidth / ratio, height: image.naturalHeight / ratio });
+    const { naturalWidth: width, naturalHeight: height } = image;
+    setNatural({ width: width / ratio, height: height / ratio });
+    setPixels(`${width} × ${height}`);
   };
   const download = () =>
     void downloadDiagramPng(source, title).catch((error: unknown) =>
@@ -74,7 +77,11 @@ export function ImageLightbox(props: ImageLightboxProps) {
           <button
             type="button"
             className="chip-button"
-            data-tooltip={isDiagram ? t("canvas.zoomReset") : t("media.actualPixels")}
+            data-tooltip={
+              isDiagram
+                ? t("canvas.zoomReset")
+                : [t("media.actualPixels"), pixels].filter(Boolean).join(" · ")
+            }
             onClick={isDiagram ? lightbox.fitAgain : lightbox.actualSize}
           >
             {zoomLabel(view.zoom)}

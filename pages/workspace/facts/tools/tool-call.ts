@@ -1,6 +1,8 @@
 import { ownToolCallForm, ownToolServers } from "@zundra/protocol/tool-names";
-import { isRecord, textStart } from "@zundra/protocol/values";
+import { firstText, isRecord, textStart } from "@zundra/protocol/values";
 import { rememberedByText } from "./remembered.ts";
+
+export { firstText };
 
 export type ToolArguments = Record<string, unknown>;
 
@@ -119,13 +121,4 @@ export function truncateText(text: string, max = 96): string {
     if (line.length > max) return `${textStart(line, max - 1)}…`;
   }
   return line;
-}
-
-/** The first of `values` that is a text with more than blanks, trimmed. */
-export function firstText(values: Iterable<unknown>): string {
-  for (const value of values) {
-    const text = typeof value === "string" ? value.trim() : "";
-    if (text) return text;
-  }
-  return "";
 }

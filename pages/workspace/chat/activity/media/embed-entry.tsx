@@ -1,6 +1,6 @@
 import type { MediaEmbed } from "@zundra/protocol/media-embeds";
+import { foundMediaOf } from "@zundra/protocol/tool-finds/media";
 import { EmbedCard } from "../../../content/embeds/embed-card.tsx";
-import { firstText } from "../../../facts/tools/tool-call.ts";
 import type { Fields } from "./media-result.ts";
 
 interface MediaEmbedEntryProps {
@@ -11,17 +11,16 @@ interface MediaEmbedEntryProps {
 
 /** The player of something that a tool found, with what the tool knows of it. */
 export function MediaEmbedEntry({ entry, embed, chatId }: MediaEmbedEntryProps) {
-  const { author, channel, uploader, creator } = entry;
-  const { thumbnailUrl, thumbnail, coverUrl, posterUrl } = entry;
+  const { title, author, thumbnailUrl, durationSeconds, timestamps } = foundMediaOf(entry);
   return (
     <EmbedCard
       embed={embed}
       chatId={chatId}
-      title={firstText([entry.title])}
-      author={firstText([author, channel, uploader, creator])}
-      thumbnailUrl={firstText([thumbnailUrl, thumbnail, coverUrl, posterUrl])}
-      duration={entry.duration}
-      timeline={entry.timestamps ?? entry.timeline}
+      title={title}
+      author={author}
+      thumbnailUrl={thumbnailUrl}
+      duration={durationSeconds}
+      timeline={timestamps}
       topComments={entry.topComments ?? entry.comments}
     />
   );

@@ -1,3 +1,4 @@
+import { foundMediaOf } from "@zundra/protocol/tool-finds/media";
 import { useTranslation } from "../../../store/language.tsx";
 import { firstText } from "../../../facts/tools/tool-call.ts";
 import { useLinkOpener } from "../../../content/use-link-opener.ts";
@@ -19,23 +20,23 @@ interface AudioSourceCardProps {
 /** A film or a song that was found, with what people say of it. */
 export function AudioSourceCard({ entry, chatId, kind, onImageLoad }: AudioSourceCardProps) {
   const { t } = useTranslation();
-  const address = outsideAddress(entry.url);
+  const found = foundMediaOf(entry);
+  const address = outsideAddress(found.url);
   const platform =
     firstText([entry.platformLabel]) ||
-    platformLabel(entry.platform) ||
+    platformLabel(found.platform) ||
     (address ? sourceHostName(address) : "");
   const fallback = t(kind === "audio" ? "media.audioSource" : "media.openOriginal");
-  const title = decodedText(entry.title) || platform || fallback;
+  const title = decodedText(found.title) || platform || fallback;
   const open = useLinkOpener(chatId, title);
-  const seconds = Number(entry.durationSeconds);
-  const duration = seconds > 0 ? formatMediaTime(seconds) : firstText([entry.durationText]);
-  const creator = decodedText(entry.artist, entry.author);
+  const duration = found.durationSeconds ? formatMediaTime(found.durationSeconds) : "";
+  const creator = decodedText(found.author);
   const comments = commentsOf(entry);
   return (
     <>
       <MediaHit
-        thumbnail={firstText([entry.thumbnailUrl, entry.coverUrl])}
-        facts={[platform, creator, decodedText(entry.album), kind === "audio" && duration]}
+        thumbnail={found.thumbnailUrl}
+        facts={[platform, creator, decodedText(found.album), kind === "audio" && duration]}
         duration={duration}
         address={address}
         onOpen={address ? () => open(address) : undefined}

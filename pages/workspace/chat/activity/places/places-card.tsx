@@ -1,13 +1,12 @@
+import { type FoundPlace, foundPlaceOf } from "@zundra/protocol/tool-finds/places";
 import { useEffect, useId, useState } from "react";
 import { ArtifactOpenButton } from "../../../content/artifact-open-button.tsx";
 import { LinkElement } from "../../../content/links/link-element.tsx";
 import { useLinkOpener } from "../../../content/use-link-opener.ts";
-import { firstText } from "../../../facts/tools/tool-call.ts";
 import { Icon } from "../../../kit/icons/icon.tsx";
 import { ReadingText } from "../../../kit/reading/reading-text.tsx";
 import { useTranslation } from "../../../store/language.tsx";
 import { useWorkspace } from "../../../store/workspace-context.tsx";
-import { recordsIn } from "../media/media-result.ts";
 import { compactCount } from "../parts/compact-count.ts";
 import { cleanPlaceTitle, mapsUrlOf, mergePlaces, placeEmbedUrl, placeKey } from "./places.ts";
 import type { Place } from "./places.ts";
@@ -165,11 +164,9 @@ interface PlaceEntryProps {
   onChoose: () => void;
 }
 
-function ratingText({ rating, userRatingCount, reviewCount }: Place): string {
-  const stars = Number(rating);
-  if (!(stars > 0 && stars <= 5)) return "";
-  const count = Number(userRatingCount ?? reviewCount) > 0 ? (userRatingCount ?? reviewCount) : "";
-  return [`${stars.toFixed(1)} ★`, count && `(${compactCount(count)})`].filter(Boolean).join(" ");
+function ratingText({ rating, userRatingCount: count }: FoundPlace): string {
+  if (rating === undefined) return "";
+  return [`${rating.toFixed(1)} ★`, count && `(${compactCount(count)})`].filter(Boolean).join(" ");
 }
 
 function PlaceEntry({ place, chatId, isCurrent, onChoose }: PlaceEntryProps) {
@@ -178,12 +175,11 @@ function PlaceEntry({ place, chatId, isCurrent, onChoose }: PlaceEntryProps) {
   const name = cleanPlaceTitle(place);
   const address = mapsUrlOf(place)?.href ?? "";
   const isMapped = placeEmbedUrl(place) !== undefined;
-  const facts = [ratingText(place), place.category, place.priceLevel, place.address]
-    .map((fact) => firstText([fact]))
+  const found = foundPlaceOf(place);
+  const { category, priceLevel, reviewSnippet: told } = found;
+  const facts = [ratingText(found), category, priceLevel, found.address]
     .filter(Boolean)
     .join(" · ");
-  const [review] = recordsIn(place.reviews);
-  const told = firstText([place.reviewSnippet, place.summary, review?.text]);
   const words = (
     <>
       <Icon name={isMapped ? "mapPin" : "openArtifact"} />

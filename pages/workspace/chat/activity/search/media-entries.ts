@@ -1,7 +1,6 @@
 import { isGroundingRedirectHost } from "@zundra/protocol/addresses";
 import { decodeEntities } from "@zundra/protocol/html-entities";
 import { mergeMediaResult } from "@zundra/protocol/media-results";
-import { isRecord } from "@zundra/protocol/values";
 import { classifyLink } from "../../../facts/links/link-safety.ts";
 import { sourceHostName } from "../../../facts/links/source-labels.ts";
 import { firstText } from "../../../facts/tools/tool-call.ts";
@@ -42,7 +41,7 @@ export function outsideAddress(address: unknown): string | undefined {
 }
 
 /** A film or a song that was found, with what is known of it. */
-export interface FoundMedia {
+export interface FoundEntry {
   key: string;
   url: string;
   entry: Fields;
@@ -50,8 +49,8 @@ export interface FoundMedia {
 }
 
 /** What was found, each thing once, whatever its addresses. */
-export function foundMedia(list: unknown): FoundMedia[] {
-  const found = new Map<string, FoundMedia>();
+export function foundMedia(list: unknown): FoundEntry[] {
+  const found = new Map<string, FoundEntry>();
   for (const entry of recordsIn(list)) {
     const url = outsideAddress(entry.url);
     if (url === undefined) continue;
@@ -74,19 +73,6 @@ export function foundMedia(list: unknown): FoundMedia[] {
 
 export const decodedText = (...values: unknown[]): string => decodeEntities(firstText(values));
 
-const two = (value = 0) => String(value).padStart(2, "0");
-
-/** "3:20" or "1:02:03" */
-export function clockText(seconds: unknown): string {
-  const total = Math.floor(Number(seconds));
-  if (typeof seconds !== "number" || !(total > 0)) return "";
-  const [hours, minutes, rest] = [total / 3600, (total / 60) % 60, total % 60].map(Math.floor);
-  return hours ? `${hours}:${two(minutes)}:${two(rest)}` : `${minutes}:${two(rest)}`;
-}
-
-export const durationOf = ({ durationSeconds, durationText }: Fields): string =>
-  clockText(durationSeconds) || decodedText(durationText);
-
 export function dateText(value: unknown): string {
   const date = new Date(firstText([value]) || Number.NaN);
   if (Number.isNaN(date.getTime())) return "";
@@ -96,6 +82,3 @@ export function dateText(value: unknown): string {
     day: "numeric",
   });
 }
-
-export const viewsOf = ({ metrics }: Fields): unknown =>
-  isRecord(metrics) ? metrics.views : undefined;

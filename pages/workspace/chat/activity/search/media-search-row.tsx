@@ -1,3 +1,5 @@
+import { clockText } from "@zundra/protocol/clock-text";
+import { foundMediaOf } from "@zundra/protocol/tool-finds/media";
 import { isRecord } from "@zundra/protocol/values";
 import { structuredContentOf } from "@zundra/protocol/tool-results";
 import { Markdown } from "../../../content/markdown/markdown.tsx";
@@ -22,13 +24,11 @@ import type { ToolRowProps } from "../tool-row.tsx";
 import {
   dateText,
   decodedText,
-  durationOf,
   foundMedia,
   outsideAddress,
   platformLabel,
-  viewsOf,
 } from "./media-entries.ts";
-import type { FoundMedia } from "./media-entries.ts";
+import type { FoundEntry } from "./media-entries.ts";
 import { mediaSearchKind } from "./media-search-kind.ts";
 import { SearchNote, SearchProgressNote, SearchQueriesSection } from "./search-parts.tsx";
 
@@ -42,7 +42,7 @@ export function searchState(item: CardItem, media: MediaResult): ActivityState {
 }
 
 interface HitProps {
-  found: FoundMedia;
+  found: FoundEntry;
   kind: Kind;
   chatId: string;
   onImageLoad?: (() => void) | undefined;
@@ -52,33 +52,32 @@ interface HitProps {
 function Hit({ found, kind, chatId, onImageLoad }: HitProps) {
   const { t } = useTranslation();
   const { entry, url, platform } = found;
-  const title = decodedText(entry.title) || platform;
+  const media = foundMediaOf(entry);
+  const title = decodedText(media.title) || platform;
   const open = useLinkOpener(chatId, title);
-  const creator = decodedText(
-    ...(kind === "video" ? [entry.author, entry.artist] : [entry.artist, entry.author]),
-    entry.authorHandle,
-  );
-  const views = compactCount(viewsOf(entry));
+  const creator = decodedText(media.author);
+  const duration = media.durationSeconds ? clockText(media.durationSeconds) : "";
+  const views = compactCount(media.metrics?.views);
   const isPreview = isRecord(entry.playback) && entry.playback.kind === "preview";
   const facts =
     kind === "video"
       ? [
           creator,
           platform,
-          dateText(entry.publishedAt),
+          dateText(media.publishedAt),
           views && t("search.videoViews", { count: views }),
         ]
       : [
           platform,
           creator,
-          decodedText(entry.album),
-          durationOf(entry),
+          decodedText(media.album),
+          duration,
           isPreview && t("search.mediaPreview"),
         ];
   return (
     <MediaHit
-      thumbnail={firstText([entry.thumbnailUrl, entry.artworkUrl, entry.coverUrl])}
-      duration={durationOf(entry)}
+      thumbnail={media.thumbnailUrl}
+      duration={duration}
       address={url}
       onOpen={() => open(url)}
       facts={[...new Set(facts)]}
