@@ -89,10 +89,10 @@ export function contentForAgent(
   { note, mail }: Pick<ToolCallResult, "note" | "mail">,
 ): ToolPart[] {
   const others = [note, mail].flatMap((words) => (words ? text(words) : []));
-  let room = longestAnswer;
+  let room = longestAnswer - Buffer.byteLength(others.map((part) => part.text).join(""));
   const told = content.flatMap((part) => {
     if (part.type !== "text") return part;
-    const { text: words, next } = textPart(part.text, 0, room);
+    const { text: words, next } = textPart(part.text, 0, Math.max(0, room));
     room = next === undefined ? room - Buffer.byteLength(words) : 0;
     if (next === undefined) return part;
     return words ? text(words.trimEnd() + cutNote) : [];
