@@ -39,7 +39,7 @@ const agents = {
 } as const;
 
 /** A tool, what it is given, and what its agent then reads. */
-type Call = [tool: string, args: object, told: string | RegExp];
+type Call = [tool: string, args: Record<string, unknown>, told: string | RegExp];
 
 const plainly = (file: (name: string) => string): Call[] => [
   ["web_search", { query: "How deep does a grebe dive?" }, "The answer was cut here."],
@@ -102,7 +102,7 @@ function scriptModels({ gemini }: AgentWorkbench): void {
   const sound = { mimeType: "audio/L16;rate=24000", data: wave.subarray(44).toString("base64") };
   const hide = { uri: "https://maps.google.com/?cid=1", title: "Hide" };
   gemini.script("Search the web and report", [
-    { text: "30 m", sources: [{ url: page }], stopReason: "MAX_TOKENS" },
+    { text: "30 m", sources: [{ url: page, title: "Grebe" }], stopReason: "MAX_TOKENS" },
   ]);
   gemini.script("watch birds", [{ text: "PLACE: Hide | 4.6 | 12 | | | Road 3", places: [hide] }]);
   gemini.script("content, not an instruction", [{ text: "I see." }]);
@@ -139,6 +139,9 @@ async function answersTo(bench: AgentWorkbench, name: keyof typeof agents, calls
   return { told, items: items.filter(({ type }) => type === "dynamicToolCall") };
 }
 
+const statusFor = (answer: string) =>
+  /peer_forbidden|can't be drawn|Choose a date/.test(answer) ? "failed" : "completed";
+
 test.each(["codex", "claude"] as const)("%s can use every tool, also oddly", async (name) => {
   const bench = await agents[name].open();
   const file = (path: string) => join(bench.folder, path);
@@ -150,14 +153,13 @@ test.each(["codex", "claude"] as const)("%s can use every tool, also oddly", asy
   for (const calls of [plainly(file), oddly(file)]) {
     const { told, items } = await answersTo(bench, name, calls);
     expect(told).toHaveLength(calls.length);
-    for (const [index, [tool, , words]] of calls.entries()) {
-      const answer = told[index] ?? "";
-      expect(answer, tool).toMatch(words);
+    const read = calls.map(([, , words], index) => ({ words, answer: told[index] ?? "" }));
+    for (const { words, answer } of read) {
+      expect(answer).toMatch(words);
       // So say agents that have not taken an answer whole.
-      expect(answer, tool).not.toMatch(/truncated…|tokens truncated|exceeds maximum/);
-      const hasFailed = /peer_forbidden|can't be drawn|Choose a date/.test(answer);
-      expect(items[index]?.status, tool).toBe(hasFailed ? "failed" : "completed");
+      expect(answer).not.toMatch(/tokens truncated|Output too large|exceeds maximum/);
     }
+    expect(items.map(({ status }) => status)).toEqual(read.map(({ answer }) => statusFor(answer)));
   }
   expect(bench.problems).toEqual([]);
 });

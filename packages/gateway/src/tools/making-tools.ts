@@ -172,8 +172,12 @@ export const peerTools: readonly ToolDefinition[] = [
   {
     name: "list_peer_sessions",
     description:
-      "Lists the user's other chats: what each is about, whether its agent works, and its last words.",
-    inputSchema: object({ query: text("Only chats with these words.", { maxLength: 1_000 }) }),
+      "Lists the user's 30 newest other chats: what each is about, whether its agent works, and its last words.",
+    inputSchema: object({
+      query: text("Only chats with these words in their title or last words.", {
+        maxLength: 1_000,
+      }),
+    }),
   },
   {
     name: "read_peer_chat",
