@@ -28,7 +28,7 @@ import { realCodex } from "./real-codex.ts";
 /** Tests that run side by side give their own `onTestFinished`. */
 export interface BenchOptions
   extends
-    Pick<WorkbenchOptions, "toolGateway" | "browser">,
+    Pick<WorkbenchOptions, "toolGateway" | "browser" | "googleWorkspace">,
     Partial<Pick<TestContext, "onTestFinished">> {
   capabilities?: Record<string, unknown>;
 }
@@ -138,10 +138,9 @@ export type AgentWorkbench = Awaited<ReturnType<typeof codexWorkbench | typeof c
 
 export async function openWorkbench<
   Maker extends Pick<LoopbackService, "close"> | { close: () => Promise<unknown> } | undefined,
->(
-  { capabilities, toolGateway, browser, onTestFinished = atEndOfTest }: BenchOptions = {},
-  setUp: (root: string) => Promise<AgentSetup<Maker>>,
-) {
+>(options: BenchOptions = {}, setUp: (root: string) => Promise<AgentSetup<Maker>>) {
+  const { capabilities, toolGateway, browser, googleWorkspace } = options;
+  const { onTestFinished = atEndOfTest } = options;
   const folders = ["home", "project"].map(testFolder);
   const [root = "", folder = ""] = folders;
   const gemini = await startGeminiDouble();
@@ -173,6 +172,7 @@ export async function openWorkbench<
       makeAgents,
       toolGateway,
       browser,
+      googleWorkspace,
     },
     root,
   );

@@ -1,8 +1,10 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { settings } from "@zundra/protocol/settings";
+import { expect, onTestFinished, test } from "vitest";
 import { gatewayFunctions } from "../../main/workbench/tools/gateway-functions.ts";
 import { type AgentWorkbench, claudeWorkbench, codexWorkbench } from "../agent-workbench.ts";
+import { startGoogleWorkspace } from "../doubles/google-workspace.ts";
 import { webDouble } from "../doubles/web-double.ts";
 import { bird, lake, wave } from "./media-files.ts";
 
@@ -29,11 +31,27 @@ const options = {
   capabilities: { chartRendering: true, imageGeneration: true, urlContext: true },
 };
 
+/** With the user's calendar, mail and documents. */
+async function withGoogle() {
+  const { url, close } = await startGoogleWorkspace({ "/": { id: "1", items: [] } });
+  onTestFinished(close);
+  return {
+    ...options,
+    googleWorkspace: {
+      client: { id: "client", secret: "" },
+      addresses: settings.google,
+      workspaceAddress: url,
+      account: () => undefined,
+      accountToken: () => Promise.resolve("token"),
+    },
+  };
+}
+
 const agents = {
-  codex: { prefix: "zundra_tools__", open: () => codexWorkbench(options), chat: {} },
+  codex: { prefix: "zundra_tools__", open: codexWorkbench, chat: {} },
   claude: {
     prefix: "mcp__zundra_tools__",
-    open: () => claudeWorkbench(options),
+    open: claudeWorkbench,
     chat: { model: "gemini-4-neon" },
   },
 } as const;
@@ -58,6 +76,12 @@ const plainly = (file: (name: string) => string): Call[] => [
   ["generate_podcast", { topic: "grebes" }, 'Podcast "Birds"'],
   ["generate_image", { prompt: "a boat" }, "Image saved to"],
   ["edit_image", { prompt: "a boat", reference_path: file("bird.png") }, "Image saved to"],
+  [
+    "google_workspace",
+    { action: "calendar_create", title: "Tea", start_time: "2027-03-01T09:00:00Z" },
+    'Created Google Calendar event "Tea"',
+  ],
+  ["google_workspace", { action: "calendar_list" }, "No upcoming events found."],
   ["schedule_task", { action: "list" }, "No scheduled tasks"],
   ["list_peer_sessions", {}, "sessions"],
   ["read_peer_chat", { chatId: "unknown" }, "peer_forbidden"],
@@ -88,6 +112,17 @@ const oddly = (file: (name: string) => string): Call[] => [
   ["generate_podcast", { topic: "grebes", duration_minutes: "2" }, 'Podcast "Birds"'],
   ["generate_image", { prompt: "a boat", number: 4 }, 'did without them: "number"'],
   ["edit_image", { prompt: "a boat", reference_paths: file("bird.png") }, "Image saved to"],
+  [
+    "google_workspace",
+    { action: "calendar_create", title: 12, startTime: "2027-03-01 09:00" },
+    /event \\?"12\\?"[^]*It begins at 2027-03-01T09:00:00/,
+  ],
+  [
+    "google_workspace",
+    { action: "gmail_draft", to: "a@b.example", cc: "c@d.example", content: "Hello" },
+    'did without them: "cc"',
+  ],
+  ["google_workspace", { action: "tasks_create", start_time: "tomorrow" }, "Give times as in"],
   [
     "schedule_task",
     { ...plan, time_of_day: "9:00", days_of_week: "Mon, Wednesday, fri" },
@@ -140,10 +175,10 @@ async function answersTo(bench: AgentWorkbench, name: keyof typeof agents, calls
 }
 
 const statusFor = (answer: string) =>
-  /peer_forbidden|can't be drawn|Choose a date/.test(answer) ? "failed" : "completed";
+  /peer_forbidden|can't be drawn|Choose a date|Give times as/.test(answer) ? "failed" : "completed";
 
 test.each(["codex", "claude"] as const)("%s can use every tool, also oddly", async (name) => {
-  const bench = await agents[name].open();
+  const bench = await agents[name].open(await withGoogle());
   const file = (path: string) => join(bench.folder, path);
   const files = { "bird.png": bird, "lake.png": lake, "lake.wav": wave, "notes.md": "Two grebes." };
   for (const [path, content] of Object.entries({ ...files, "long.txt": long })) {

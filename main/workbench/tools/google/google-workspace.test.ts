@@ -1,20 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { isCalendarEvent } from "../../../../tests/doubles/google-calendar.ts";
-import { answerJson, startLoopbackService } from "../../../../tests/doubles/loopback-service.ts";
+import { startGoogleWorkspace } from "../../../../tests/doubles/google-workspace.ts";
 import { toolBench } from "../../../../tests/tools/tool-bench.ts";
 
-/** Google's services for one account. */
 async function openWorkspace(answers: Record<string, unknown> = {}) {
-  const google = await startLoopbackService(({ method, path, body }, response) => {
-    if (method === "POST" && path.startsWith("/calendar") && !isCalendarEvent(body)) {
-      answerJson(response, { error: "secret" }, 400);
-      return;
-    }
-    const known = Object.entries(answers).find(([start]) => path.startsWith(start))?.[1];
-    if (known === undefined) answerJson(response, { error: "secret" }, 500);
-    else if (typeof known === "string") response.end(known);
-    else answerJson(response, known);
-  });
+  const google = await startGoogleWorkspace(answers);
   onTestFinished(() => google.close());
   const { call } = await toolBench({
     workspaceAddress: google.url,
