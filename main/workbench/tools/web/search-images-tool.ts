@@ -1,8 +1,9 @@
-import type { FoundImage } from "@zundra/gateway/research/image-search";
+import type { DownloadedImage } from "@zundra/gateway/research/image-search";
 import { imageArtifactStem } from "@zundra/gateway/tools/images";
 import { MediaInputError } from "@zundra/gateway/interactions";
 import { isPublicReadUrl } from "@zundra/protocol/addresses";
-import { textOf, trimmedText } from "@zundra/protocol/values";
+import type { FoundImage } from "@zundra/protocol/tool-finds/images";
+import { trimmedText } from "@zundra/protocol/values";
 import { rasterMime } from "@zundra/system/raster-mime";
 import { sha256 } from "@zundra/system/sha256";
 import { failure } from "../tool-answers.ts";
@@ -89,18 +90,18 @@ function emptyWords(hasFailed: boolean, hasPages: boolean): string {
 }
 
 /** Writes a picture into the turn's folder, once for the whole turn. Its file takes the place of its bytes. */
-async function saveImage(call: ToolCall, image: FoundImage): Promise<FoundImage> {
+async function saveImage(call: ToolCall, image: DownloadedImage): Promise<FoundImage> {
   const { dataB64, ...found } = image;
-  const bytes = Buffer.from(textOf(dataB64), "base64");
+  const bytes = Buffer.from(dataB64, "base64");
   const mimeType = rasterMime(bytes);
   if (!mimeType) throw new Error("The downloaded image could not be saved.");
   const digest = sha256(bytes);
   const { imageAssets } = call.lease;
   const known = imageAssets.get(digest);
-  if (known) return { ...found, ...known, mimeType };
+  if (known) return { ...found, ...known, mimeType, assessment: undefined };
   const extension = mimeType === "image/jpeg" ? "jpg" : mimeType.slice("image/".length);
   const path = await call.save(extension, bytes, imageArtifactStem(found));
   const asset = { path, sha256: digest };
   imageAssets.set(digest, asset);
-  return { ...found, ...asset, mimeType };
+  return { ...found, ...asset, mimeType, assessment: undefined };
 }

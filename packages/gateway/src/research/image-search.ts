@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { imageUrlKey } from "@zundra/protocol/media-results";
 import { GEMINI_AUXILIARY_MODEL } from "@zundra/protocol/models";
+import type { FoundImage } from "@zundra/protocol/tool-finds/images";
 import { recordsIn, textOf, textStart, trimmedText } from "@zundra/protocol/values";
 import { rasterMime } from "@zundra/system/raster-mime";
 import { askModel, jsonIn, textsIn, type Trouble, troubleOf, withRealAddresses } from "./ask.ts";
@@ -11,14 +12,14 @@ import type { Research } from "./research.ts";
 
 type Fields = Record<string, unknown>;
 
-/** A picture that was found and downloaded. Once it is saved, its file takes the place of the bytes. */
-export interface FoundImage extends Fields {
+/** A picture as it came from its server. */
+export interface DownloadedImage {
   title: string;
   imageUrl: string;
   sourceUrl: string;
   width: number;
   height: number;
-  dataB64?: string;
+  dataB64: string;
 }
 
 export interface ImageSearchOptions {
@@ -28,7 +29,7 @@ export interface ImageSearchOptions {
   /** "any", "landscape", "portrait" or "square". */
   aspectPreference: string;
   /** Keeps a picture; gives what is known of it then. Fails for one that is none. */
-  saveImage: (image: FoundImage) => Promise<FoundImage>;
+  saveImage: (image: DownloadedImage) => Promise<FoundImage>;
   onReview: (count: number) => void;
   onPreview: (images: FoundImage[], otherImages: FoundImage[], retrieval: Fields) => void;
 }
@@ -253,7 +254,7 @@ async function downloadPicture(
   { web }: Research,
   { url, alt, sourceUrl, pageTitle }: Candidate,
   signal: AbortSignal,
-): Promise<{ image: FoundImage; bytes: Buffer } | "unavailable" | "sizeLimited"> {
+): Promise<{ image: DownloadedImage; bytes: Buffer } | "unavailable" | "sizeLimited"> {
   try {
     const { bytes } = await web.read(url, {
       signal,
@@ -283,7 +284,8 @@ const shapes: Readonly<Record<string, (ratio: number) => boolean>> = {
 
 /** Pictures of the preferred shape first. */
 function inShape(found: readonly FoundImage[], preference: string): FoundImage[] {
-  const fits = ({ width, height }: FoundImage) => shapes[preference]?.(width / height) === true;
+  const fits = ({ width = 0, height = 1 }: FoundImage) =>
+    shapes[preference]?.(width / height) === true;
   return found.toSorted((a, b) => Number(fits(b)) - Number(fits(a)));
 }
 

@@ -1,5 +1,5 @@
 import { decodeEntities } from "@zundra/protocol/html-entities";
-import { isRecord } from "@zundra/protocol/values";
+import { foundImageOf } from "@zundra/protocol/tool-finds/images";
 import type { Translate } from "@zundra/localization/strings";
 import { useState } from "react";
 import { LinkElement } from "../../../content/links/link-element.tsx";
@@ -25,17 +25,11 @@ const reasonKeys = new Map<unknown, string>([
 ]);
 
 /** What speaks against a picture that was found. */
-export function imageAssessmentText({ assessment }: Fields, t: Translate): string {
-  if (!isRecord(assessment)) return "";
-  const { reasons, explanation } = assessment;
-  const known = (Array.isArray(reasons) ? reasons : []).map((reason) => reasonKeys.get(reason));
-  return [...known.map((key) => key && t(key)), firstText([explanation])]
-    .filter(Boolean)
-    .join(" · ");
+export function imageAssessmentText(image: Fields, t: Translate): string {
+  const { reasons = [], explanation = "" } = foundImageOf(image).assessment ?? {};
+  const known = reasons.map((reason) => reasonKeys.get(reason));
+  return [...known.map((key) => key && t(key)), explanation].filter(Boolean).join(" · ");
 }
-
-/** Whether something speaks against a picture, and not for it. */
-const hasReasons = ({ reasons }: Fields) => Array.isArray(reasons) && reasons.length > 0;
 
 interface MediaGallerySourceLinkProps {
   url: string;
@@ -69,14 +63,13 @@ interface MediaGalleryProps {
   presentation?: "search" | "answer";
 }
 
-const isWebPage = (address: string) => /^https?:\/\//i.test(address);
 const withoutWww = (host: string) => host.toLowerCase().replace(/^www\./, "");
 const sourceOf = ({ path, imageUrl }: Fields) => firstText([path, imageUrl]);
 
-const sizeOf = ({ width, height }: Fields): ImageSize | undefined =>
-  Number(width) > 0 && Number(height) > 0
-    ? { width: Number(width), height: Number(height) }
-    : undefined;
+function sizeOf(image: Fields): ImageSize | undefined {
+  const { width, height } = foundImageOf(image);
+  return width && height ? { width, height } : undefined;
+}
 
 /** Pictures that a search has found. */
 export function MediaGallery(props: MediaGalleryProps) {
@@ -96,14 +89,13 @@ export function MediaGallery(props: MediaGalleryProps) {
       {(index, placed) => {
         const image = shown[index] ?? {};
         const path = sourceOf(image);
-        const page = [image.sourceUrl, image.pageUrl]
-          .map((url) => firstText([url]))
-          .find(isWebPage);
+        const found = foundImageOf(image);
+        const page = found.sourceUrl || undefined;
         const domain = firstText([image.domain]) || (page ? sourceHostName(page) : "");
-        const title = decodeEntities(firstText([image.title, domain])) || t("turn.imageAlt");
+        const title = decodeEntities(found.title || domain) || t("turn.imageAlt");
         const isDomain = withoutWww(title) === withoutWww(domain);
         const assessment = imageAssessmentText(image, t);
-        const isDoubtful = isRecord(image.assessment) && hasReasons(image.assessment);
+        const isDoubtful = (found.assessment?.reasons.length ?? 0) > 0;
         return (
           <ArtifactImageFigure
             key={path}
