@@ -36,8 +36,9 @@ export class TurnNews {
     if (!("chatId" in event) || event.chatId !== chatId) {
       if (event.type === "request" && event.request.chatId === chatId) {
         this.flush();
-        const { id, method, params, agent } = event.request;
-        const request = { id, method, params, agent };
+        const { id, method, params, agent, deed } = event.request;
+        // The cloud knows no other member that could hold the program's own word.
+        const request = { id, method, params: { ...params, deed }, agent };
         item({ id: `desktop-request-${id}`, type: "desktopRequest", request });
       }
       return;

@@ -1,5 +1,6 @@
 import { conversationTitleInput } from "@zundra/protocol/conversation-title";
 import type { ChatListRow, ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
+import { deedKindSchema } from "@zundra/protocol/records/deeds";
 import type { PendingRequest } from "@zundra/protocol/records/requests";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import {
@@ -182,4 +183,7 @@ function waitingTurns(
 }
 
 export const requestsView = (requests: readonly SessionRequest[]): PendingRequest[] =>
-  requests.map((request) => ({ ...request, params: request.params ?? {} }));
+  requests.map((request) => {
+    const { params = {} } = request;
+    return { ...request, params, deed: deedKindSchema.safeParse(params.deed).data };
+  });
