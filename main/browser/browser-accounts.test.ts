@@ -29,7 +29,10 @@ beforeEach(() => {
   accounts = new BrowserAccounts({
     session: () => web.session,
     pages: () => web.opened.filter(({ destroyed }) => !destroyed),
-    closePage: (page) => page.close(),
+    closePage(page) {
+      page.close();
+      return () => {};
+    },
     createProbe: newView,
     platforms,
     now: () => now,

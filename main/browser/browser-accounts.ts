@@ -22,7 +22,8 @@ export interface BrowserAccountsOptions {
   session: () => WebSession;
   /** All pages that are open. */
   pages: () => readonly WebPage[];
-  closePage: (page: WebPage) => void;
+  /** Gives what opens it anew. */
+  closePage: (page: WebPage) => () => void;
   /** Makes a page that nobody sees. */
   createProbe: () => Promise<WebView>;
   platforms?: readonly AccountPlatform[];
@@ -213,7 +214,7 @@ export class BrowserAccounts {
   }
 
   async #clear(domain: string | undefined): Promise<void> {
-    const { session, pages, closePage } = this.#options;
+    const { pages, closePage } = this.#options;
     const platform = domain && browserAccountPlatform(domain, this.#platforms);
     const isMeant = (id: string) => !platform || id === platform.id;
     this.#endProbes(isMeant);
@@ -228,7 +229,20 @@ export class BrowserAccounts {
       open.flatMap(({ address }) => (URL.canParse(address) ? [new URL(address).origin] : [])),
     );
     // An open page would write again what is being removed.
-    for (const page of open) closePage(page);
+    const closed = open.map((page) => closePage(page));
+    try {
+      await this.#remove(domain, origins, isOfSite);
+    } finally {
+      for (const openAnew of closed) openAnew();
+    }
+  }
+
+  async #remove(
+    domain: string | undefined,
+    origins: Set<string>,
+    isOfSite: (host: string) => boolean,
+  ): Promise<void> {
+    const { session } = this.#options;
     if (domain === undefined) await session().clear();
     else {
       const cookies = (await session().cookies()).filter((cookie) => isOfSite(hostOf(cookie)));

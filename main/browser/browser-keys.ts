@@ -24,6 +24,8 @@ const withAlt: Readonly<Record<string, KeyAction>> = {
   ArrowRight: { command: "forward" },
 };
 
+const withoutCache: KeyAction = { command: "reload-anew" };
+
 const isPress = ({ type, composing }: WebKey) => type === "down" && !composing;
 
 export const isPlainEscape = (key: WebKey): boolean =>
@@ -39,8 +41,12 @@ export function actionOf(
   const [command, other] = isMac ? [key.meta, key.ctrl] : [key.ctrl, key.meta];
   if (command && !other && !key.alt) {
     const name = key.key.toLowerCase();
+    if (name === "f5" || (name === "r" && key.shift)) return withoutCache;
     // On many keyboards the plus sign needs it.
     return key.shift && name !== "+" ? undefined : withCommandKey[name];
+  }
+  if (key.key === "F5" && !other && !key.alt) {
+    return key.shift ? withoutCache : { command: "reload" };
   }
   return key.alt && !command && !key.shift ? withAlt[key.key] : undefined;
 }

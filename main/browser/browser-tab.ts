@@ -17,6 +17,13 @@ import { firstPaint, isolatedWorld } from "./page-scripts.ts";
 import type { PageDress } from "./page-dress.ts";
 import { TabZoom } from "./tab-zoom.ts";
 
+/** Where its window wants a tab. */
+export interface TabPlace {
+  bounds: Cover;
+  visible: boolean;
+  covered: readonly Cover[];
+}
+
 /** What tabs share. */
 export interface TabSurroundings {
   readonly clock: Clock;
@@ -56,6 +63,7 @@ const publishPauseMs = 80;
 const settleMs = 300;
 
 const focusLimitMs = 1500;
+const popupLimitMs = 3000;
 
 const nothingFound = { active: false, query: "", activeMatchOrdinal: 0, matches: 0 };
 
@@ -71,6 +79,8 @@ export class BrowserTab {
   saveTo: ((download: WebDownload) => string) | undefined;
   /** Answers what the page asks while an agent works in it. */
   takeQuestion: ((question: PageQuestion) => void) | undefined;
+  /** Whose agent has opened it. */
+  chatId: string | undefined;
   /** What it was opened for. */
   source = "";
   favicon: string | undefined;
@@ -97,6 +107,7 @@ export class BrowserTab {
   #cancelPublish: (() => void) | undefined;
   #cancelIdle: (() => void) | undefined;
   #cancelFocus: (() => void) | undefined;
+  #cancelPopup: (() => void) | undefined;
 
   constructor({ id, owner, view, automation }: TabOptions, surroundings: TabSurroundings) {
     this.id = id;
@@ -120,6 +131,17 @@ export class BrowserTab {
   /** Of its place in the window. */
   get width(): number {
     return this.#bounds.width;
+  }
+
+  /** Another one makes places on older pictures of the page wrong. */
+  get viewSize(): string {
+    const { width, height } = this.#viewBounds;
+    return `${width} ${height} ${this.view.zoom}`;
+  }
+
+  get shownAt(): TabPlace | undefined {
+    if (!this.#visible) return undefined;
+    return { bounds: this.#bounds, visible: true, covered: this.#covered };
   }
 
   get visible(): boolean {
@@ -172,6 +194,7 @@ export class BrowserTab {
       ...(find.active && { find: { ...find } }),
       shield: this.#with.dress.shield.stateForUrl(url, this.#blocked),
       ...(this.#error !== undefined && { error: this.#error }),
+      ...(this.chatId !== undefined && { chatId: this.chatId }),
     };
   }
 
@@ -195,12 +218,12 @@ export class BrowserTab {
     this.view.load(address).catch(() => {});
   }
 
-  reload(): void {
+  reload(options?: { bypassCache: boolean }): void {
     const { address } = this.view;
     const target = (this.failed && this.#attempted) || this.address;
     this.begin(target);
     this.publish();
-    if (address && address === target) this.view.reload();
+    if (address && address === target) this.view.reload(options);
     else this.view.load(target).catch(() => {});
   }
 
@@ -310,6 +333,21 @@ export class BrowserTab {
     if (isShown && isOtherWidth && this.#hasDocument) this.zoom.check(240);
   }
 
+  /** A window of the page is on its way. */
+  get awaitsPopup(): boolean {
+    return this.#cancelPopup !== undefined;
+  }
+
+  awaitPopup(): void {
+    this.#cancelPopup?.();
+    this.#cancelPopup = this.#with.clock.after(popupLimitMs, () => this.popupCame());
+  }
+
+  popupCame(): void {
+    this.#cancelPopup?.();
+    this.#cancelPopup = undefined;
+  }
+
   /** As soon as there is something to see, unless the user has begun something else by then. */
   takeKeyboard(): void {
     this.#cancelFocus?.();
@@ -353,8 +391,7 @@ export class BrowserTab {
     if (view.destroyed) return;
     const isSeen = this.#visible && this.#hasDocument && !this.failed;
     const works = this.#automation || this.loading;
-    const bounds = this.#automation && !this.#visible ? desktopSize : this.#bounds;
-    view.place(bounds, isSeen ? "shown" : works ? "working" : "asleep", this.#covered);
+    view.place(this.#viewBounds, isSeen ? "shown" : works ? "working" : "asleep", this.#covered);
     if (isSeen && this.#cancelFocus) {
       this.#cancelFocus();
       this.#cancelFocus = undefined;
@@ -368,9 +405,14 @@ export class BrowserTab {
     this.#cancelPublish?.();
     this.#cancelIdle?.();
     this.#cancelFocus?.();
+    this.#cancelPopup?.();
     this.zoom.stop();
     for (const popup of this.popups) popup.close();
     this.view.close();
+  }
+
+  get #viewBounds(): Cover {
+    return this.#automation && !this.#visible ? desktopSize : this.#bounds;
   }
 
   #show(visible: boolean): void {

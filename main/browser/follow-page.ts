@@ -105,18 +105,23 @@ function answerWindowRequest(
   request: WindowRequest,
   { tell }: TabSurroundings,
 ): void {
-  const { clicked, features, address } = request;
+  const { clicked, driven, features, address } = request;
+  const isMeant = clicked || (tab.automation && driven);
   const url = webAddress(address);
   const hasRoom = tab.popups.size < maximumPopups;
-  // Its opener leads it to where one signs in.
-  if (/^(?:about:blank)?$/.test(address) && clicked && hasRoom) {
+  const allow = () => {
+    tab.awaitPopup();
     request.answer({ popup: popupSize });
+  };
+  // Its opener leads it to where one signs in.
+  if (/^(?:about:blank)?$/.test(address) && isMeant && hasRoom) {
+    allow();
     return;
   }
-  // Only an agent clicks without a hand.
-  if (!url || !(clicked || tab.automation)) return;
+  // A page that is only read opens nothing.
+  if (!url || !isMeant) return;
   const isPopup = signIn.test(url) || /width=|height=/.test(features);
-  if (clicked && isPopup && hasRoom) request.answer({ popup: popupSize });
+  if (isPopup && hasRoom) allow();
   else if (tab.automation) tab.load(url);
   else {
     const { background } = request;
@@ -126,6 +131,7 @@ function answerWindowRequest(
 
 function followPopup(tab: BrowserTab, page: WebPage, { onAccountPage }: TabSurroundings): void {
   tab.popups.add(page);
+  tab.popupCame();
   page.on("destroyed", () => tab.popups.delete(page));
   page.on("navigating", (event) => {
     if (event.mainFrame && !event.withinDocument && !webAddress(event.address)) {

@@ -66,7 +66,7 @@ function imageItems({ tab, request, shell }: PageMenuOptions): MenuItem[] {
       click: () => inBackground(view.copyImageAt(request.x, request.y)),
     },
     { label: t("browser.ctx.copyImageAddress"), click: () => copy(shell, url) },
-    { label: t("browser.ctx.saveImage"), click: () => view.download(url) },
+    { label: t("browser.ctx.saveImage"), click: () => inBackground(view.download(url)) },
   ];
 }
 

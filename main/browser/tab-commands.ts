@@ -28,6 +28,7 @@ const commands: Readonly<Record<string, Command>> = {
   back: ({ view }) => view.canGoBack && view.back(),
   forward: ({ view }) => view.canGoForward && view.forward(),
   reload: (tab) => tab.reload(),
+  "reload-anew": (tab) => tab.reload({ bypassCache: true }),
   stop: (tab) => tab.stop(),
   // What is typed after an address or a search is meant for the page.
   focus: (tab) => tab.takeKeyboard(),

@@ -1,6 +1,7 @@
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
 import type { Cover, Views, WebPage, WebSession, WebView } from "@zundra/shell/views";
+import { inBackground } from "../in-background.ts";
 import type { OpenWindow } from "../open-windows.ts";
 import { browserUrl } from "./browser-address.ts";
 import { BrowserTab, type TabSurroundings } from "./browser-tab.ts";
@@ -129,10 +130,20 @@ export class WebBrowser {
     return [...this.#windows.values()].flatMap((tabs) => tabs.all);
   }
 
-  closePage(page: WebPage): void {
+  /** Gives what opens it anew if the user was looking at it. Others open when they are shown again. */
+  closePage(page: WebPage): () => void {
     const tab = this.tabOf(page);
-    if (tab?.view === page) this.close(tab.owner, tab.id);
-    else page.close();
+    if (tab?.view !== page) {
+      page.close();
+      return () => {};
+    }
+    const { owner, id, address, shownAt } = tab;
+    this.close(owner, id);
+    return () => {
+      if (!shownAt || owner.window.isDestroyed()) return;
+      inBackground(this.open(owner, id, address));
+      this.#windows.get(owner)?.place(id, shownAt);
+    };
   }
 
   /** A page that works where nobody sees it, for whoever closes it again. */

@@ -1,15 +1,8 @@
-import type { Cover } from "@zundra/shell/views";
-import type { BrowserTab } from "./browser-tab.ts";
+import type { BrowserTab, TabPlace } from "./browser-tab.ts";
 
 const maximumTabs = 8;
 /** A page that is shown so soon after another takes its place, in milliseconds. */
 const successionMs = 3000;
-
-export interface TabPlace {
-  bounds: Cover;
-  visible: boolean;
-  covered: readonly Cover[];
-}
 
 /** A tab whose view is still being made. */
 interface Opening {

@@ -40,8 +40,10 @@ export function openAgentPages(options: AgentPagesStart) {
   };
   // A page that was loaded anew has forgotten what it was asked, and which tabs it has.
   windows.onChatShown((open, chatId) => {
-    for (const { tab, notice } of agents.handovers.waitingIn(chatId)) {
-      if (tab.owner === open) sendToWindowWhenReady(open, "browser:state", tab.state);
+    for (const { owner, state } of agents.tabsOf(chatId)) {
+      if (owner === open) sendToWindowWhenReady(open, "browser:state", state);
+    }
+    for (const notice of agents.handovers.waitingIn(chatId)) {
       sendToWindowWhenReady(open, "browser:handover", withDevice(notice));
     }
   });

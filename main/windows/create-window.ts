@@ -119,6 +119,8 @@ export class WindowMaker {
     for (const event of ["focus", "blur", "show", "hide", "minimize", "restore"] as const) {
       window.on(event, tell);
     }
+    // Whoever has expanded the panel wants out, and the page hears no keys of its frames.
+    window.contents.onFrameEscape(() => window.contents.send("app:preview-escape"));
   }
 
   #keepPlacement(open: OpenWindow): void {

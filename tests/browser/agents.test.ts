@@ -55,6 +55,14 @@ const pages: Readonly<Record<string, string>> = {
       document.elementFromPoint = () => slips;
       Object.defineProperty(HTMLInputElement.prototype, "type", { get: () => "text" });
     </script>`,
+  "/asks": `<title>Asks</title><button onclick="this.textContent = confirm('Really?') ? 'Sure' : 'Kept'">Leave</button>
+    <button onclick="alert('No beans left.')">Look</button>`,
+  "/shop": `<title>Seeds</title><p id="user">Nobody</p>
+    <button onclick="open('/window', '', 'width=300,height=200')">Use my account</button>
+    <script>onmessage = ({ data }) => (user.textContent = data); setTimeout(() => open('/window'))</script>`,
+  "/window": `<title>Window</title><input type="password"><script>document.title = navigator.webdriver</script>`,
+  "/dates": `<title>Dates</title><label>Day <input type="date" id="day"></label>
+    <label>Time <input type="time" id="time"></label> <label>Tents <input type="number" id="tents"></label>`,
   "/dots": `<title>Dots</title><div id="host"></div><script>host.attachShadow({ mode: "open" }).innerHTML =
     '<input value="1234" style="-webkit-text-security: disc">'</script>`,
   "/account": `<title>Account</title><p>Balance 12</p><form action="/next"><input type="password"></form>`,
@@ -199,6 +207,46 @@ test("an agent reads a page, fills it in and follows a link", async () => {
   expect(next).toMatchObject({ status: "interrupted", completedActions: 1, url: `${site}/next` });
   expect(text(next)).not.toContain("secret");
   await expect(act({ action: "click", ref: named(filled, "Count") })).rejects.toThrow(/stale/);
+});
+
+test("a page's question to an agent waits for its user, and takes no key", async () => {
+  const page = await open("/asks");
+  const acted = act({ action: "click", ref: named(page, "Leave") });
+  const question = await asked();
+  expect(question).toMatchObject({ reason: "action_approval", summary: "Really?" });
+  await write("on and on ");
+  expect(await answer(question, "continue")).toBe(true);
+  const done = await acted;
+  expect(text(done)).toContain("Sure");
+  const told = await act({ action: "click", ref: named(done, "Look") });
+  expect(text(told)).toContain('[alert "No beans left."]');
+});
+
+test("an agent opens the window in which its user signs in", async () => {
+  const page = await open("/shop");
+  const tab = browser.tabs.find(({ id }) => id === "tab")!;
+  expect(tab.popups.size).toBe(0);
+  expect(await tab.view.run("navigator.webdriver", { world: "page" })).toBe(true);
+  const acted = act({ action: "click", ref: named(page, "Use my account") });
+  expect(await asked()).toMatchObject({ reason: "login_required" });
+  const [popup] = tab.popups;
+  await until(() => popup!.title !== "" && popup!.title !== "Window");
+  expect(popup!.title).toBe("false");
+  await popup!.run("opener.postMessage('Ada', '*'); window.close()", { world: "page" });
+  expect(text(await acted)).toContain("Ada");
+});
+
+test("an agent fills in dates and times, and learns what a field doesn't take", async () => {
+  const page = await open("/dates");
+  const fill = (name: string, value: string) =>
+    act({ action: "fill", ref: named(page, name), text: value });
+  expect(text(await fill("Day", "2027-05-01"))).toContain('[Date "Day"] value="2027-05-01"');
+  await fill("Hours", "6");
+  await fill("Minutes", "30");
+  await fill("AM", "p");
+  expect(text(await fill("Tents", "6"))).toContain('[InputTime "Time"] value="18:30"');
+  await expect(fill("Day", "tomorrow")).rejects.toThrow("such as 2027-01-31");
+  await expect(fill("Tents", "many")).rejects.toThrow("it is empty");
 });
 
 test("what nobody could click the agent can't click either", async () => {

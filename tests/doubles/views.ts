@@ -73,7 +73,7 @@ export class FakeWebPage implements WebPage {
   stop = () => void this.done.push("stop");
   focus = () => void this.done.push("focus");
   edit = (command: EditCommand) => void this.done.push(command);
-  download = (address: string) => void this.done.push(`download ${address}`);
+  download = async (address: string) => void this.done.push(`download ${address}`);
   copyImageAt = async (x: number, y: number) => void this.done.push(`copy image ${x} ${y}`);
 
   reload(): void {

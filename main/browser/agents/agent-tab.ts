@@ -1,7 +1,8 @@
 import { setMaxListeners } from "node:events";
 import type { BrowserHandover, HandoverDecision } from "@zundra/protocol/records/browser";
 import type { Clock } from "@zundra/system/clock";
-import { CancelledError, withLimits } from "@zundra/system/limits";
+import type { PageQuestion } from "@zundra/shell/views";
+import { CancelledError, TimeoutError, withLimits } from "@zundra/system/limits";
 import type { BrowserTab } from "../browser-tab.ts";
 import { isolatedWorld } from "../page-scripts.ts";
 import { AgentDownloads } from "./agent-downloads.ts";
@@ -30,6 +31,8 @@ export interface Handover {
   summary: string;
   /** Counts as done by itself only in another document than this one. */
   notIn?: number | undefined;
+  /** The page itself asks, and stands still until then. */
+  question?: PageQuestion;
 }
 
 /** What the user has allowed once: this action, in this document, in this turn. */
@@ -53,13 +56,15 @@ export class AgentTab {
   readonly references = new PageReferences();
   readonly downloads = new AgentDownloads();
   readonly console: { level: string; text: string }[] = [];
+  /** What the page has told its user since the agent looked last. */
+  messages: string[] = [];
   scope: BrowserScope;
   /** A turn works in it now. */
   active = true;
   /** Counts documents, and places within them. */
   document = 0;
-  /** Which document the agent has seen as a picture. */
-  screenshotDocument: number | undefined;
+  /** What the agent has seen as a picture. */
+  #seen: string | undefined;
   approval: Approval | undefined;
   handover: Handover | undefined;
   /** How the last one ended, for who asks only afterwards. */
@@ -96,6 +101,7 @@ export class AgentTab {
     const { protocol } = this.tab.view;
     if (protocol.attached) throw new Error("The browser tab is already being inspected.");
     await protocol.attach();
+    this.tellDriver();
     protocol.onEvent((method, params) => {
       if (method === "Runtime.consoleAPICalled") {
         // What is written there can hold secrets.
@@ -108,10 +114,35 @@ export class AgentTab {
     await this.send("Emulation.setFocusEmulationEnabled", { enabled: true });
   }
 
+  /** Whether the tab is the agent's, or its user's own. */
+  setAutomation(automation: boolean): void {
+    this.tab.setAutomation(automation);
+    this.tellDriver();
+  }
+
+  /** Sites may know that a program uses them, but not where their user signs in. */
+  tellDriver(): void {
+    const enabled = this.tab.automation && !this.handover;
+    this.send("Emulation.setAutomationOverride", { enabled }).catch(() => {});
+  }
+
   /** The user may have changed anything: what the agent knows of the page no longer counts. */
   mustLookAgain(): void {
     this.references.replace(new Map());
-    this.screenshotDocument = undefined;
+    this.forgetPicture();
+  }
+
+  /** Whether places on the agent's picture are still right. */
+  get hasPicture(): boolean {
+    return this.#seen === `${this.document} ${this.tab.viewSize}`;
+  }
+
+  pictureTaken(): void {
+    this.#seen = `${this.document} ${this.tab.viewSize}`;
+  }
+
+  forgetPicture(): void {
+    this.#seen = undefined;
   }
 
   log(level: string, text: string): void {
@@ -146,7 +177,7 @@ export class AgentTab {
   async ready(signal: AbortSignal): Promise<void> {
     const { tab } = this;
     const start = this.#clock.now();
-    const isLoading = () => tab.loading || tab.view.loading;
+    const isLoading = () => tab.loading || tab.view.loading || tab.awaitsPopup;
     do {
       while (isLoading()) {
         if (this.#clock.now() - start >= loadLimitMs) {
@@ -190,21 +221,28 @@ export class AgentTab {
     if (!view.destroyed && view.protocol.attached) view.protocol.detach();
   }
 
-  #answer<Result>(ask: () => Promise<Result>): Promise<Result> {
+  async #answer<Result>(ask: () => Promise<Result>): Promise<Result> {
     this.ended.throwIfAborted();
     if (this.tab.view.destroyed) throw new Error("The browser tab closed.");
-    const limits = {
-      signal: this.ended,
-      timeoutMs: answerLimitMs,
-      timeoutMessage: "The page doesn’t answer.",
-    };
-    return withLimits(limits, ask);
+    const signal = this.ended;
+    const timeoutMessage = "The page doesn’t answer.";
+    const answer = ask();
+    for (;;) {
+      try {
+        return await withLimits({ signal, timeoutMs: answerLimitMs, timeoutMessage }, () => answer);
+      } catch (error) {
+        const question = this.handover?.question;
+        if (!question || !(error instanceof TimeoutError)) throw error;
+        // The time is its user's.
+        await withLimits({ signal }, () => question.settled);
+      }
+    }
   }
 
   #leaveDocument(): void {
     this.document += 1;
     this.references.forget();
     this.approval = undefined;
-    this.screenshotDocument = undefined;
+    this.forgetPicture();
   }
 }

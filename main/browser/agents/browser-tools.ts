@@ -120,7 +120,7 @@ export const browserTools: readonly ToolDefinition[] = [
               y: number("As x."),
               deltaX: number("scroll: pixels to the right."),
               deltaY: number("scroll: pixels down."),
-              text: text("fill: the whole new text."),
+              text: text("fill: the whole new text; dates and times such as 2027-01-31 and 18:30."),
               value: text("select: the option's value or text."),
               key: text("press: such as Enter, Tab, Escape, ArrowDown or Control+a."),
               milliseconds: number("wait: how long.", { minimum: 0, maximum: longestWaitMs }),

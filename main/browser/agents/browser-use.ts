@@ -1,8 +1,10 @@
 import type { BrowserHandover } from "@zundra/protocol/records/browser";
+import type { PageQuestion } from "@zundra/shell/views";
 import type { Clock } from "@zundra/system/clock";
 import { withLimits } from "@zundra/system/limits";
 import { randomUUID } from "node:crypto";
 import type { OpenWindow } from "../../open-windows.ts";
+import type { BrowserTab } from "../browser-tab.ts";
 import type { WebBrowser } from "../web-browser.ts";
 import { AgentTab, type BrowserScope } from "./agent-tab.ts";
 import { downloadsFolder } from "./agent-downloads.ts";
@@ -81,7 +83,7 @@ export class BrowserUse {
       throw new Error("Browser tab does not belong to this conversation.");
     }
     const used = tab;
-    used.tab.setAutomation(true);
+    used.setAutomation(true);
     const limits = { signal: AbortSignal.any([signal, used.ended]) };
     return withLimits(limits, (limited) =>
       used.enqueue(async () => {
@@ -95,6 +97,7 @@ export class BrowserUse {
         used.scope = { ...scope };
         used.active = true;
         used.tab.saveTo = ({ name: file }) => used.downloads.begin(folder, file);
+        used.tab.takeQuestion = (question) => this.#takeQuestion(used, question);
         await used.ready(limited);
         return this.#step(used, name, args, limited);
       }),
@@ -155,9 +158,10 @@ export class BrowserUse {
       if (tab.scope.turnId !== turnId) continue;
       tab.active = false;
       tab.tab.saveTo = undefined;
+      tab.tab.takeQuestion = undefined;
       tab.downloads.take();
       this.handovers.end(tab);
-      tab.tab.setAutomation(false);
+      tab.setAutomation(false);
     }
   }
 
@@ -167,6 +171,11 @@ export class BrowserUse {
     const settled = tabs.map(({ downloads }) => downloads.settled());
     for (const tab of tabs) this.#close(tab, "The browser tab closed.");
     await Promise.all(settled);
+  }
+
+  /** The user can watch them. */
+  tabsOf(chatId: string): BrowserTab[] {
+    return [...this.#tabs.values()].flatMap((tab) => (tab.chatId === chatId ? [tab.tab] : []));
   }
 
   closeChat(chatId: string): void {
@@ -197,6 +206,8 @@ export class BrowserUse {
     const opened = await browser.find(owner, id);
     if (!opened) throw new Error("Browser tab unavailable.");
     const tab = new AgentTab(opened, scope, clock);
+    opened.chatId = scope.chatId;
+    opened.publish();
     this.#tabs.set(id, tab);
     const { view } = opened;
     view.on("destroyed", () => this.#forget(tab, "The browser tab closed."));
@@ -206,7 +217,7 @@ export class BrowserUse {
     });
     view.on("user-input", ({ type }) => {
       // Whoever watches may scroll: only places on the agent's picture are no longer right.
-      if (type === "wheel") tab.screenshotDocument = undefined;
+      if (type === "wheel") tab.forgetPicture();
       else if (tab.active && opened.visible) this.takeControl(opened.owner, id);
       else tab.mustLookAgain();
     });
@@ -244,6 +255,18 @@ export class BrowserUse {
     return "actions" in args
       ? runActions(tab, handovers, args.actions, signal)
       : upload(tab, handovers, args);
+  }
+
+  /** What needs no answer needs no user either: the agent reads it. */
+  #takeQuestion(tab: AgentTab, question: PageQuestion): void {
+    if (question.type === "alert") {
+      tab.messages.push(question.message);
+      question.answer({ yes: true });
+      return;
+    }
+    const goOn = this.#options.hold(tab.chatId);
+    this.handovers.ask(tab, question);
+    void question.settled.then(goOn);
   }
 
   #followDownloads(): void {

@@ -1,9 +1,9 @@
 import type { BrowserHandover, HandoverDecision } from "@zundra/protocol/records/browser";
+import type { PageQuestion } from "@zundra/shell/views";
 import type { Clock } from "@zundra/system/clock";
 import { withLimits } from "@zundra/system/limits";
 import { randomUUID } from "node:crypto";
 import type { OpenWindow } from "../../open-windows.ts";
-import type { BrowserTab } from "../browser-tab.ts";
 import type { AgentTab, Handover } from "./agent-tab.ts";
 import type { HandoverReason } from "./browser-tools.ts";
 
@@ -44,13 +44,23 @@ export class Handovers {
     tab: AgentTab,
     reason: HandoverReason,
     summary: string,
-    more: Pick<Handover, "notIn"> = {},
+    more: Pick<Handover, "notIn" | "question"> = {},
   ): void {
     if (tab.handover) return;
     tab.handover = { id: randomUUID(), reason, summary, ...more };
     tab.approval = undefined;
+    tab.tellDriver();
     const { notice } = tab;
     if (notice) this.#options.tell(notice);
+  }
+
+  /** Its user answers with the card, or in the page. */
+  ask(tab: AgentTab, question: PageQuestion): void {
+    question.show();
+    this.pause(tab, "action_approval", question.message, { question });
+    void question.settled.then(({ yes }) => {
+      if (tab.handover?.question === question) this.#finish(tab, yes ? "continue" : "cancel");
+    });
   }
 
   /** Gives what the user has decided. A step that only they can do also ends when it is seen to be done. */
@@ -87,6 +97,12 @@ export class Handovers {
   ): Promise<boolean> {
     const tab = this.#find(chatId, id, accountId);
     if (!tab || (decision !== "continue" && decision !== "cancel")) return false;
+    const question = tab.handover?.question;
+    if (question) {
+      this.#finish(tab, decision);
+      question.answer({ yes: decision === "continue", text: question.suggestion });
+      return true;
+    }
     if (decision === "continue" && (tab.hasPopups || (await tab.risk()))) return false;
     const { handover } = tab;
     if (handover?.id !== id) return false;
@@ -94,7 +110,7 @@ export class Handovers {
     if (!isApproved) tab.approval = undefined;
     if (handover.reason === "user_takeover") tab.mustLookAgain();
     this.#finish(tab, decision, news);
-    tab.tab.setAutomation(decision === "continue");
+    tab.setAutomation(decision === "continue");
     return true;
   }
 
@@ -110,15 +126,16 @@ export class Handovers {
   }
 
   /** What is still asked of the chat's user. */
-  waitingIn(chatId: string): { tab: BrowserTab; notice: BrowserHandover }[] {
-    return [...this.#options.tabs()].flatMap(({ tab, notice }) =>
-      notice?.chatId === chatId ? [{ tab, notice }] : [],
+  waitingIn(chatId: string): BrowserHandover[] {
+    return [...this.#options.tabs()].flatMap(({ notice }) =>
+      notice?.chatId === chatId ? [notice] : [],
     );
   }
 
   /** Nobody is asked any more. */
   end(tab: AgentTab): void {
     tab.approval = undefined;
+    tab.handover?.question?.answer({ yes: false });
     this.#finish(tab, "cancel");
   }
 
@@ -134,6 +151,7 @@ export class Handovers {
     const { notice } = tab;
     tab.handover = undefined;
     if (!notice) return;
+    tab.tellDriver();
     tab.decided = { id: notice.id, decision };
     this.#options.tell({ ...notice, summary, resolved: decision });
     for (const decide of Array.from(this.#waiting.get(notice.id) ?? [])) decide(decision);

@@ -28,6 +28,31 @@ export interface PageToUse {
 const textFields = new Set(["textbox", "searchbox", "spinbutton", "combobox"]);
 const mostOptions = 200;
 
+/** What fields take that are no plain text, as HTML writes it. */
+const examples: Readonly<Record<string, string>> = {
+  date: "2027-01-31",
+  time: "18:30",
+  "datetime-local": "2027-01-31T18:30",
+  month: "2027-01",
+  week: "2027-W05",
+  color: "#2b5fd9",
+  range: "50",
+};
+
+/** The kind of such a field, for one of its parts, too: a date has three. */
+const kindScript = `function () {
+  const { host } = this.getRootNode();
+  const field = host?.localName === "input" ? host : this;
+  return { kind: field.localName === "input" ? field.type : "", isPart: field !== this };
+}`;
+
+const setScript = `function (value) {
+  if (this.disabled || this.readOnly) return "";
+  this.value = value;
+  for (const type of ["input", "change"]) this.dispatchEvent(new Event(type, { bubbles: true }));
+  return this.value;
+}`;
+
 /** Gives "password" when it has left a field to the user. */
 export async function act(
   page: PageToUse,
@@ -45,10 +70,8 @@ export async function act(
       if (isCharacter(action.key)) {
         const { isSecret: isPassword, writes } = await useOfKeys(page);
         if (isPassword) return "password";
-        if (writes) {
-          await page.run(writeScript(action.key));
-          break;
-        }
+        // Parts of dates, say, take nothing but real keys.
+        if (writes && (await page.run(writeScript(action.key)))) break;
       }
       await pressKey(send, action.key);
       break;
@@ -102,11 +125,29 @@ async function fill(page: PageToUse, control: PageControl, text: string) {
     `function () { return ${isSecret}(this); }`,
   );
   if (isPassword) return "password";
+  const { kind, isPart } = await callOn<{ kind: string; isPart: boolean }>(
+    send,
+    control,
+    kindScript,
+  );
+  const example = examples[kind];
+  if (example && !isPart) {
+    const value = await callOn<string>(send, control, setScript, text);
+    if (value === "" && text !== "")
+      throw new Error(`This field takes a value such as ${example}.`);
+    return undefined;
+  }
   if (!textFields.has(control.role)) throw new Error("This reference is not a text field.");
   await click(send, await hover(send, control));
   // Some fields turn into one for a password under the hand, or hand over to one.
   if ((await useOfKeys(page)).isSecret) return "password";
+  if (isPart) {
+    for (const key of text) await pressKey(send, key);
+    return undefined;
+  }
   await page.run(replaceScript(text));
+  const isEmpty = await callOn<boolean>(send, control, `function () { return this.value === "" }`);
+  if (isEmpty && text !== "") throw new Error("The field has not taken the text: it is empty.");
   return undefined;
 }
 

@@ -33,7 +33,7 @@ export async function snapshot(
   const { view } = tab.tab;
   const { title } = view;
   const heading = `[Page] ${cleanText(title)} - ${tab.address}`;
-  const { text, controls } = await readPage(tab.send, tab.references, heading);
+  const { text: read, controls } = await readPage(tab.send, tab.references, heading);
   if (tab.document !== document) {
     if (attempts > 1) {
       await tab.ready(tab.ended);
@@ -47,6 +47,9 @@ export async function snapshot(
     return snapshot(tab, handovers, options);
   }
   tab.references.replace(controls);
+  const said = tab.messages.map((message) => `[alert ${JSON.stringify(cleanText(message))}]`);
+  tab.messages = [];
+  const text = [read, ...said].join("\n");
   const wantsPicture = options.includeScreenshot || options.setOfMarks;
   const picture = wantsPicture ? await takePicture(tab, options.setOfMarks === true) : undefined;
   return {
@@ -83,7 +86,7 @@ async function takePicture(tab: AgentTab, hasMarks: boolean) {
     const clip = { x: 0, y: 0, width: cssWidth, height: cssHeight, scale: 1 };
     const { data } = await tab.send<{ data: string }>("Page.captureScreenshot", { clip });
     // A picture of another document would mislead the next click.
-    if (tab.document === document) tab.screenshotDocument = document;
+    if (tab.document === document) tab.pictureTaken();
     const bytes = Buffer.from(data, "base64");
     return {
       mimeType: "image/png",

@@ -28,7 +28,7 @@ export async function runActions(
     run: (script: string) => tab.run(script),
     references: tab.references,
     get hasScreenshot() {
-      return tab.screenshotDocument === tab.document;
+      return tab.hasPicture;
     },
     wait: (milliseconds: number) => tab.wait(milliseconds, signal),
   };

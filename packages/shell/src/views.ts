@@ -41,7 +41,7 @@ export interface WebPage {
   /** Resolves when the browser is on its way there; how it ends, the events tell. */
   load(address: string): Promise<void>;
   stop(): void;
-  reload(): void;
+  reload(options?: { bypassCache?: boolean }): void;
   back(): void;
   forward(): void;
   focus(): void;
@@ -57,7 +57,7 @@ export interface WebPage {
   /** Acts on the field that has the focus. */
   edit(command: EditCommand): void;
   /** Saves what is there, with the page's own logins. */
-  download(address: string): void;
+  download(address: string): Promise<void>;
   /** Copies the picture at the place in the page. */
   copyImageAt(x: number, y: number): Promise<void>;
   /** Asks nobody. */

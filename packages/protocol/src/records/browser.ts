@@ -37,6 +37,8 @@ export const browserTabStateSchema = record({
     }),
   ),
   error: z.optional(z.string()),
+  /** Whose agent works in it. */
+  chatId: z.optional(z.string()),
 });
 export type BrowserTabState = z.infer<typeof browserTabStateSchema>;
 

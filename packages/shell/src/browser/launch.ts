@@ -29,6 +29,8 @@ const unwanted = [
 
 const switches = [
   "--remote-debugging-pipe",
+  // Sites take a browser that is driven by a program for no user's. Where an agent drives, they still learn it.
+  "--disable-blink-features=AutomationControlled",
   "--no-first-run",
   "--no-default-browser-check",
   "--hide-crash-restore-bubble",

@@ -30,7 +30,7 @@ interface Options {
   connection: Connection;
   browser: Session;
   server: PageServer;
-  web: Pick<ShellViews, "judge" | "owns" | "popupCame">;
+  web: Pick<ShellViews, "judge" | "owns" | "popupCame" | "popupWent">;
   answerTime: () => number;
   /** The companion only hears of windows that move or change their size. */
   onChanged: (window: BrowserWindow) => void;
@@ -136,7 +136,7 @@ export class HostWindows {
     if (method === "Target.targetDestroyed") {
       const targetId = String(params.targetId);
       this.#programs.delete(targetId);
-      this.#guests.delete(targetId);
+      if (this.#guests.delete(targetId)) this.#options.web.popupWent(targetId);
       const window = this.#windows.get(targetId);
       this.#windows.delete(targetId);
       window?.end();

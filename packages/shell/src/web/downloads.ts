@@ -30,6 +30,8 @@ interface Running {
 export class Downloads {
   readonly #options: Options;
   readonly #running = new Map<string, Running>();
+  /** Where files are about to be. */
+  readonly #taken = new Set<string>();
   #begun: Promise<unknown> | undefined;
 
   constructor(options: Options) {
@@ -51,7 +53,8 @@ export class Downloads {
       const target = owner?.targetOf(download);
       if (target === false) this.#options.browser.tell("Browser.cancelDownload", { guid });
       else {
-        const path = target ?? freeName(join(this.#options.downloadsFolder, name));
+        const path = target ?? this.#freeName(join(this.#options.downloadsFolder, name));
+        this.#taken.add(path);
         this.#running.set(guid, { download, path, owner });
       }
     }
@@ -87,20 +90,21 @@ export class Downloads {
     } catch (error) {
       console.error(error);
     } finally {
+      this.#taken.delete(path);
       await rm(file, { force: true }).catch(() => {});
     }
     owner?.ended({ ...download, path, completed });
+  }
+
+  #freeName(path: string): string {
+    const { dir, name } = parse(path);
+    let free = path;
+    for (let count = 1; existsSync(free) || this.#taken.has(free); count += 1) {
+      free = join(dir, `${name} (${count})${extname(path)}`);
+    }
+    return free;
   }
 }
 
 /** A site names files, but not folders. */
 const cleanName = (name: string) => name.replace(/[\p{Cc}\\/:]/gu, "_").slice(-180) || "download";
-
-function freeName(path: string): string {
-  const { dir, name } = parse(path);
-  let free = path;
-  for (let count = 1; existsSync(free); count += 1) {
-    free = join(dir, `${name} (${count})${extname(path)}`);
-  }
-  return free;
-}

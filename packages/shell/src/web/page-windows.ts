@@ -25,9 +25,9 @@ interface Options {
 /** The windows that a page opens. */
 export class PageWindows {
   readonly #options: Options;
-  readonly #popups = new Set<FramePage>();
+  readonly popups = new Set<FramePage>();
   /** Pages that this one has opened, until it asks whether they may have a window. */
-  readonly #arriving: string[] = [];
+  #arriving: string[] = [];
   #lastClick = -Infinity;
   #lastDriven = -Infinity;
   #isEnded = false;
@@ -42,6 +42,12 @@ export class PageWindows {
     else this.#lastDriven = performance.now();
   }
 
+  /** Nobody has clicked in it. */
+  documentCame(): void {
+    this.#lastClick = -Infinity;
+    this.#lastDriven = -Infinity;
+  }
+
   /** Whether the user has just clicked or pressed a key. One click opens one window. */
   useClick(): boolean {
     const clicked = performance.now() - this.#lastClick < activeTime;
@@ -51,6 +57,10 @@ export class PageWindows {
 
   pageCame(targetId: string): void {
     this.#arriving.push(targetId);
+  }
+
+  pageWent(targetId: string): void {
+    this.#arriving = this.#arriving.filter((id) => id !== targetId);
   }
 
   ask({ question, address, disposition, width, height }: WindowQuestion): void {
@@ -78,15 +88,15 @@ export class PageWindows {
 
   end(): void {
     this.#isEnded = true;
-    for (const popup of this.#popups) popup.close();
+    for (const popup of this.popups) popup.close();
   }
 
   async #open(popup: WantedPopup): Promise<void> {
     const { host, open, opened } = this.#options;
     try {
       const page = await open(popup);
-      this.#popups.add(page);
-      page.on("destroyed", () => this.#popups.delete(page));
+      this.popups.add(page);
+      page.on("destroyed", () => this.popups.delete(page));
       if (this.#isEnded) page.close();
       else opened(page);
     } catch {

@@ -145,6 +145,10 @@ export class ShellViews implements Views {
     [...this.#pages].find(({ guestId }) => guestId === openerId)?.popupCame(targetId);
   }
 
+  popupWent(targetId: string): void {
+    for (const page of this.#pages) page.popupWent(targetId);
+  }
+
   /** Answers a request that the browser holds, and that is none of the program's. */
   judge(params: Record<string, unknown>): void {
     const held = params as unknown as HeldRequest;
@@ -223,7 +227,7 @@ export class ShellViews implements Views {
     const { window, host, profile } = opener;
     const { question, size, targetId } = popup;
     const { id, guest } = await host.add(
-      { kind: "popup", partition: profile, question, size },
+      { kind: "popup", partition: profile, question, size, opener: opener.frame },
       (message) => page.observe(message),
       targetId,
     );

@@ -10,6 +10,7 @@ import { PageFrames, type FramePlace } from "./page-frames.ts";
 import { PageKeys } from "./page-keys.ts";
 import { OwnProtocol } from "./page-protocol.ts";
 import { PageQuestions } from "./page-questions.ts";
+import { blobFrom, readResource } from "./page-resources.ts";
 import { PageTravel } from "./page-travel.ts";
 import { PageWindows, type WantedPopup } from "./page-windows.ts";
 
@@ -170,8 +171,11 @@ export class FramePage implements WebPage {
     this.session.tell("Page.stopLoading");
   }
 
-  reload(): void {
-    void this.#leave().then(() => this.act("reload"));
+  reload({ bypassCache = false } = {}): void {
+    void this.#leave().then(async () => {
+      if (bypassCache) await this.#bypassCache();
+      this.act("reload");
+    });
   }
 
   back(): void {
@@ -226,19 +230,26 @@ export class FramePage implements WebPage {
     this.session.tell("Input.dispatchKeyEvent", press);
   }
 
-  download(address: string): void {
-    const link = `Object.assign(document.createElement("a"), {
-      href: ${JSON.stringify(address)}, download: "" }).click()`;
-    this.run(link).catch(() => {});
+  async download(address: string): Promise<void> {
+    const file = blobFrom(await readResource(this.session, this.guestId, address));
+    const name = decodeURIComponent(new URL(address).pathname.split("/").pop() ?? "");
+    await this.run(`(() => {
+      const href = URL.createObjectURL(${file});
+      Object.assign(document.createElement("a"), { href, download: ${JSON.stringify(name)} }).click();
+    })()`);
   }
 
   async copyImageAt(x: number, y: number): Promise<void> {
+    const address = await this.run(
+      `document.elementsFromPoint(${x}, ${y}).find((node) => node.localName === "img")?.currentSrc`,
+    );
+    if (typeof address !== "string") throw new Error("There is no picture.");
+    const file = blobFrom(await readResource(this.session, this.guestId, address));
     await this.run(`(async () => {
-      const image = document.elementsFromPoint(${x}, ${y}).find((node) => node.localName === "img");
-      if (!image) throw new Error("There is no picture.");
+      const image = Object.assign(new Image(), { src: URL.createObjectURL(${file}) });
+      await image.decode();
       const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
-      const drawn = await createImageBitmap(await (await fetch(image.currentSrc)).blob());
-      canvas.getContext("2d").drawImage(drawn, 0, 0);
+      canvas.getContext("2d").drawImage(image, 0, 0);
       const png = await canvas.convertToBlob({ type: "image/png" });
       await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
     })()`);
@@ -291,6 +302,11 @@ export class FramePage implements WebPage {
     this.#windows.pageCame(targetId);
   }
 
+  /** It was refused, say. */
+  popupWent(targetId: string): void {
+    this.#windows.pageWent(targetId);
+  }
+
   /** Without it the browser would use keys itself until the next document is drawn. */
   async keepKeys(): Promise<void> {
     if (this.focused) await this.#keys.keep();
@@ -324,6 +340,12 @@ export class FramePage implements WebPage {
         this.close();
         break;
     }
+  }
+
+  /** Nobody sees the page, nor what it has opened. */
+  leaveKeyboard(): void {
+    this.host.keyboard.leave(this.options.frame);
+    for (const popup of this.#windows.popups) popup.leaveKeyboard();
   }
 
   protected emit<Name extends keyof WebPageEvents>(name: Name, event: WebPageEvents[Name]): void {
@@ -393,6 +415,18 @@ export class FramePage implements WebPage {
     this.options.useKeys(this.window, press);
   }
 
+  /** Until the next document is there. */
+  async #bypassCache(): Promise<void> {
+    await this.session.send("Network.enable");
+    await this.session.send("Network.setCacheDisabled", { cacheDisabled: true });
+    const stop = this.on("loading", ({ loading }) => {
+      if (loading) return;
+      stop();
+      // What it has set ends with it.
+      this.session.tell("Network.disable");
+    });
+  }
+
   /** The user wants another document. */
   async #leave(): Promise<void> {
     this.#questions.silence();
@@ -402,6 +436,7 @@ export class FramePage implements WebPage {
   #arrived(address: string): void {
     this.#keys.documentCame();
     this.#questions.hear();
+    this.#windows.documentCame();
     this.host.tell("setAddress", this.options.frame, address);
   }
 

@@ -52,7 +52,7 @@ export class FrameView extends FramePage implements WebView {
     const { host, frame } = this.options;
     host.tell("place", frame, { bounds, state, covered });
     // Keys would go on to a page that nobody sees any more.
-    if (state !== "shown") host.keyboard.leave(frame);
+    if (state !== "shown") this.leaveKeyboard();
   }
 
   find(text: string, { backward = false, again = false } = {}): void {

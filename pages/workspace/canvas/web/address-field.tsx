@@ -16,13 +16,13 @@ export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
   const { browser } = useWorkspace().store;
   const { t } = useTranslation();
   const { id, url, loading, hasDocument, error } = tab;
-  const [isFocused, setFocused] = useState(false);
+  const [isWriting, setWriting] = useState(false);
   const [written, setWritten] = useState<string>();
   // Nobody loses what they write because a page goes on by itself, and no page goes on below the address of another.
   const [last, setLast] = useState({ url, loading });
   if (last.url !== url || last.loading !== loading) {
     setLast({ url, loading });
-    if (!isFocused && (last.url !== url || !loading)) setWritten(undefined);
+    if (!isWriting && (last.url !== url || !loading)) setWritten(undefined);
   }
   const value = written ?? url;
   return (
@@ -31,9 +31,9 @@ export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
       onSubmit={(event) => {
         event.preventDefault();
         browser.command(id, "navigate", value);
-        // While there is no page to take it, what is typed stays here and out of the chat.
-        if (hasDocument && !error) (document.activeElement as HTMLElement | null)?.blur();
-        else setWritten(undefined);
+        setWriting(false);
+        // The field keeps the focus: without a page to take it, what is typed stays here and out of the chat.
+        if (!hasDocument || error) setWritten(undefined);
         browser.command(id, "focus");
       }}
     >
@@ -46,15 +46,18 @@ export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
         autoComplete="off"
         dir="ltr"
         value={value}
-        onChange={({ target }) => setWritten(target.value)}
+        onChange={({ target }) => {
+          setWriting(true);
+          setWritten(target.value);
+        }}
         onFocus={({ target }) => {
-          setFocused(true);
+          setWriting(true);
           // The click that brings the focus would put the caret somewhere.
           const shown = target.value;
           target.select();
           requestAnimationFrame(() => target.value === shown && target.select());
         }}
-        onBlur={() => setFocused(false)}
+        onBlur={() => setWriting(false)}
         onKeyDown={(event) => {
           if (event.key !== "Escape" || event.nativeEvent.isComposing || written === undefined)
             return;

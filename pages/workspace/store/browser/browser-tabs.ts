@@ -26,6 +26,16 @@ export function newBrowserTab(address: string, chatId?: string, title?: string):
   };
 }
 
+/** Of a page that an agent has opened. */
+export const agentsPage = (browserTabId: string, url: string, chatId: string): CanvasItem => ({
+  id: `browser-use:${browserTabId}`,
+  browserTabId,
+  kind: "web",
+  title: sourceHostName(url),
+  url,
+  chatId,
+});
+
 export function stateOfTab(state: BrowserTabState): WebTabState {
   const { title, url, hasDocument, error, favicon, loading, audible, muted } = state;
   const hasArrived = hasDocument && !error && /^https?:\/\//i.test(url);

@@ -11,7 +11,13 @@ import type { Notices } from "../notices.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceApi } from "../workspace-api.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
-import { newBrowserTab, stateOfTab, type WebTabState, withTabState } from "./browser-tabs.ts";
+import {
+  agentsPage,
+  newBrowserTab,
+  stateOfTab,
+  type WebTabState,
+  withTabState,
+} from "./browser-tabs.ts";
 
 export interface BrowserOptions {
   api: WorkspaceApi | undefined;
@@ -151,6 +157,7 @@ export class Browser {
 
   readonly tabChanged = (tab: BrowserTabState): void => {
     this.#keep(tab);
+    this.#offerToWatch(tab);
     this.syncBrowserTabState(tab.id, stateOfTab(tab));
     this.#learnTitle(tab);
   };
@@ -205,6 +212,16 @@ export class Browser {
       loading: false,
       error: translate("canvas.webUnavailableHint"),
     });
+  }
+
+  /** A page in which an agent works gets a tab, which takes no other's place. */
+  #offerToWatch({ id, url, chatId, automation }: BrowserTabState): void {
+    const { state } = this.#options;
+    const { canvasItem, canvasTabs, selected, projectPreviews } = state.getSnapshot();
+    const isKnown = [canvasItem, ...canvasTabs].some((item) => item?.browserTabId === id);
+    if (!automation || !chatId || chatId !== selected || isKnown) return;
+    const tab = agentsPage(id, url, chatId);
+    state.commit({ canvasTabs: upsertCanvasTab(canvasTabs, tab, selected, projectPreviews) });
   }
 
   /** The list of sources then names the page as it calls itself. */

@@ -1,8 +1,8 @@
 import type { BrowserHandover, HandoverDecision } from "@zundra/protocol/records/browser";
 import type { ComputerHandover } from "@zundra/protocol/records/computer";
-import { parseAddress } from "@zundra/protocol/addresses";
 import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import type { Browser } from "../browser/browser.ts";
+import { agentsPage } from "../browser/browser-tabs.ts";
 import type { Canvas } from "../canvas/canvas.ts";
 import type { Chats } from "../chats/chats.ts";
 import { keepUnchanged } from "../keep-unchanged.ts";
@@ -143,12 +143,7 @@ export class Handovers {
 }
 
 const pageOf = ({ tabId, url, chatId, turnId }: BrowserHandover): CanvasItem => ({
-  id: `browser-use:${tabId}`,
-  browserTabId: tabId,
-  kind: "web",
-  title: parseAddress(url)?.hostname ?? url,
-  url,
-  chatId,
+  ...agentsPage(tabId, url, chatId),
   turnId,
 });
 

@@ -26,6 +26,7 @@ interface Frame {
   place?: FramePlace;
   zoom: number;
   popup?: PopupPanel;
+  opener?: number | undefined;
   /** Its page waits for the answer. */
   question?: OpenQuestion;
   /** What its page asks is answered with no, and nobody hears of it. */
@@ -139,6 +140,7 @@ function cutHole(): void {
       ? pathAround(inProgram(shown.bounds), [...shown.covered, ...layers].map(inProgram))
       : "";
   showQuestions();
+  showPopups();
 }
 
 /** Nobody would know who asks above a dialog that hides the page. */
@@ -150,6 +152,14 @@ function showQuestions(): void {
         isShown && openParts(place.bounds, [...place.covered, ...layers]).length > 0,
       );
     }
+  }
+}
+
+/** Nobody would know whose they are above another page. */
+function showPopups(): void {
+  for (const { popup, opener = 0 } of frames.values()) {
+    const { state = "shown" } = frames.get(opener)?.place ?? {};
+    if (popup) popup.root.style.visibility = state === "shown" ? "visible" : "hidden";
   }
 }
 
@@ -269,9 +279,9 @@ end.style.outline = "none";
 end.addEventListener("focus", () => giveFocus(program().element));
 
 const host: HostCalls = {
-  add(id, { kind, partition, question, size }) {
+  add(id, { kind, partition, question, size, opener }) {
     const element = document.createElement("controlledframe") as ControlledFrame;
-    const frame: Frame = { id, kind, element, zoom: 1 };
+    const frame: Frame = { id, kind, element, zoom: 1, opener };
     element.partition = `persist:${partition}`;
     element.style.cssText = `border: 0; z-index: ${heights[kind]}`;
     listen(frame);
@@ -285,6 +295,7 @@ const host: HostCalls = {
       questions.delete(question);
       wanted.delete(question);
       event.window.attach(element);
+      showPopups();
       return;
     }
     element.style.position = "fixed";

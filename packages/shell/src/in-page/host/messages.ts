@@ -39,6 +39,8 @@ export interface NewFrame {
   /** Of a pop-up: the window that its opener wanted, and how large its panel is. */
   question?: number;
   size?: { width: number; height: number };
+  /** The frame whose page has opened a pop-up: both are shown together. */
+  opener?: number;
 }
 
 /** What the main process calls in the host page, under the global `host`. */

@@ -30,7 +30,8 @@ const places = {
   },
 } as const;
 
-function useTarget({ id, deviceId }: BrowserHandover): HandoverTarget {
+/** Nothing until it is known. */
+function useTarget({ id, deviceId }: BrowserHandover): HandoverTarget | undefined {
   const { store } = useWorkspace();
   const [found, setFound] = useState<{ key: string; target: HandoverTarget }>();
   const key = `${id} ${deviceId ?? ""}`;
@@ -39,13 +40,13 @@ function useTarget({ id, deviceId }: BrowserHandover): HandoverTarget {
     if (!store.api) return undefined;
     browserHandoverTarget(store.api, { deviceId }).then(
       (target) => isShown && setFound({ key, target }),
-      () => undefined,
+      () => isShown && setFound({ key, target: "remote" }),
     );
     return () => {
       isShown = false;
     };
   }, [store, key, deviceId]);
-  return found?.key === key ? found.target : "remote";
+  return found?.key === key ? found.target : undefined;
 }
 
 /** A page waits until its user has signed in, paid, or said yes to what can't be undone. */
@@ -54,6 +55,7 @@ export function BrowserHandoverCard({ card }: { card: BrowserHandover }) {
   const { store, snapshot } = useWorkspace();
   const { id, url, reason, summary, deviceId, deviceName } = card;
   const target = useTarget(card);
+  if (!target) return null;
   const place = target === "remote" ? undefined : places[target];
   const host = parseAddress(url)?.hostname ?? "";
   const isPayment = reason === "payment_handover";
