@@ -69,6 +69,9 @@ export class AgentTab {
   handover: Handover | undefined;
   /** How the last one ended, for who asks only afterwards. */
   decided: { id: string; decision: HandoverDecision } | undefined;
+  #isDriven = false;
+  #told: Promise<unknown> = Promise.resolve();
+  #driverScript: string | undefined;
   #queue: Promise<unknown> = Promise.resolve();
   readonly #end = new AbortController();
   readonly #clock: Clock;
@@ -101,6 +104,7 @@ export class AgentTab {
     const { protocol } = this.tab.view;
     if (protocol.attached) throw new Error("The browser tab is already being inspected.");
     await protocol.attach();
+    await this.send("Page.enable");
     this.tellDriver();
     protocol.onEvent((method, params) => {
       if (method === "Runtime.consoleAPICalled") {
@@ -122,8 +126,27 @@ export class AgentTab {
 
   /** Sites may know that a program uses them, but not where their user signs in. */
   tellDriver(): void {
-    const enabled = this.tab.automation && !this.handover;
-    this.send("Emulation.setAutomationOverride", { enabled }).catch(() => {});
+    const isDriven = this.tab.automation && !this.handover;
+    if (isDriven === this.#isDriven) return;
+    this.#isDriven = isDriven;
+    this.#told = this.#told.then(() => this.#tell(isDriven)).catch(() => {});
+  }
+
+  /** The browser's own way to say so draws a warning above the whole window. */
+  async #tell(isDriven: boolean): Promise<void> {
+    const source = `Object.defineProperty(Navigator.prototype, "webdriver", {
+      get: () => ${isDriven}, configurable: true, enumerable: true })`;
+    const identifier = this.#driverScript;
+    this.#driverScript = undefined;
+    if (identifier) await this.send("Page.removeScriptToEvaluateOnNewDocument", { identifier });
+    if (isDriven) {
+      const added = await this.send<{ identifier: string }>(
+        "Page.addScriptToEvaluateOnNewDocument",
+        { source },
+      );
+      this.#driverScript = added.identifier;
+    }
+    await this.tab.view.run(source, { world: "page" });
   }
 
   /** The user may have changed anything: what the agent knows of the page no longer counts. */

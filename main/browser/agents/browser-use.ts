@@ -265,8 +265,7 @@ export class BrowserUse {
       return;
     }
     const goOn = this.#options.hold(tab.chatId);
-    this.handovers.ask(tab, question);
-    void question.settled.then(goOn);
+    void this.handovers.ask(tab, question).finally(goOn);
   }
 
   #followDownloads(): void {

@@ -55,12 +55,11 @@ export class Handovers {
   }
 
   /** Its user answers with the card, or in the page. */
-  ask(tab: AgentTab, question: PageQuestion): void {
+  async ask(tab: AgentTab, question: PageQuestion): Promise<void> {
     question.show();
     this.pause(tab, "action_approval", question.message, { question });
-    void question.settled.then(({ yes }) => {
-      if (tab.handover?.question === question) this.#finish(tab, yes ? "continue" : "cancel");
-    });
+    const { yes } = await question.settled;
+    if (tab.handover?.question === question) this.#finish(tab, yes ? "continue" : "cancel");
   }
 
   /** Gives what the user has decided. A step that only they can do also ends when it is seen to be done. */

@@ -172,10 +172,7 @@ export class FramePage implements WebPage {
   }
 
   reload({ bypassCache = false } = {}): void {
-    void this.#leave().then(async () => {
-      if (bypassCache) await this.#bypassCache();
-      this.act("reload");
-    });
+    void this.#reload(bypassCache);
   }
 
   back(): void {
@@ -413,6 +410,12 @@ export class FramePage implements WebPage {
   #useKeys(press: KeyPress): void {
     this.host.keyboard.callProgram();
     this.options.useKeys(this.window, press);
+  }
+
+  async #reload(bypassCache: boolean): Promise<void> {
+    await this.#leave();
+    if (bypassCache) await this.#bypassCache().catch(() => {});
+    this.act("reload");
   }
 
   /** Until the next document is there. */
