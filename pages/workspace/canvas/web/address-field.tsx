@@ -55,7 +55,11 @@ export function AddressField({ ref, tab, stageWidth }: AddressFieldProps) {
           // The click that brings the focus would put the caret somewhere.
           const shown = target.value;
           target.select();
-          requestAnimationFrame(() => target.value === shown && target.select());
+          requestAnimationFrame(() => {
+            // Selecting brings the focus back, also from where the same click has led it.
+            const isHere = document.activeElement === target;
+            if (isHere && target.value === shown) target.select();
+          });
         }}
         onBlur={() => setWriting(false)}
         onKeyDown={(event) => {
