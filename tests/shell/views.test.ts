@@ -203,6 +203,17 @@ test("keys that a browser uses for itself close nothing, and a search marks what
   const found = new Promise((resolve) => view.on("found", resolve));
   view.find("shop");
   expect(await found).toEqual({ active: 1, matches: 1 });
+  await view.run(`(() => {
+    const frame = Object.assign(document.createElement("iframe"), { srcdoc: "<p>Shop in a frame" });
+    const component = document.createElement("div");
+    component.attachShadow({ mode: "open" }).innerHTML = "<p>Shop in a component";
+    document.body.append(frame, component);
+    return new Promise((resolve) => (frame.onload = resolve));
+  })()`);
+  const all = new Promise((resolve) => view.on("found", resolve));
+  view.find("shop in");
+  expect(await all).toEqual({ active: 1, matches: 2 });
+  await view.run("document.querySelector('iframe').remove()");
   view.endFind();
 });
 

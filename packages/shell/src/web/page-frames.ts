@@ -82,6 +82,11 @@ export class PageFrames {
     }
   }
 
+  /** The main one comes first. */
+  get ids(): readonly string[] {
+    return [...this.#frames.keys()];
+  }
+
   has(frameId: string): boolean {
     return this.#frames.has(frameId);
   }
@@ -144,17 +149,23 @@ export class PageFrames {
     return main;
   }
 
-  /** Calls what our script has, in the main frame unless a place is given. */
+  /** Calls what our script has in a frame. */
+  ask<Name extends keyof WebPageCalls>(
+    name: Name,
+    args: Parameters<WebPageCalls[Name]>,
+    frameId: string,
+  ): Promise<ReturnType<WebPageCalls[Name]>> {
+    const answer = this.evaluate(callOf(name, args), ownWorld, frameId);
+    return answer as Promise<ReturnType<WebPageCalls[Name]>>;
+  }
+
+  /** The same, where a message came from. */
   tell<Name extends keyof WebPageCalls>(
     name: Name,
     args: Parameters<WebPageCalls[Name]>,
-    place?: FramePlace,
+    { session, contextId }: FramePlace,
   ): void {
-    const expression = `webPage.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;
-    if (place) {
-      const { session, contextId } = place;
-      session.tell("Runtime.evaluate", { expression, contextId });
-    } else this.evaluate(expression, ownWorld).catch(() => {});
+    session.tell("Runtime.evaluate", { expression: callOf(name, args), contextId });
   }
 
   #attach({ sessionId, targetInfo }: AttachedFrame): void {
@@ -179,3 +190,6 @@ export class PageFrames {
     if (frameId && this.#frames.get(frameId) === session) this.#frames.delete(frameId);
   }
 }
+
+const callOf = (name: string, args: readonly unknown[]) =>
+  `webPage.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;

@@ -363,9 +363,6 @@ export class FramePage implements WebPage {
       case "icons":
         if (place.isMain) this.emit("icons", { addresses: message.addresses });
         break;
-      case "found":
-        if (place.isMain) this.emit("found", { active: message.active, matches: message.matches });
-        break;
       case "full-screen":
         if (place.isMain) this.emit("full-screen", { fullScreen: message.fullScreen });
         break;

@@ -1,9 +1,14 @@
 import type { FrameMessage } from "../host/host-window.ts";
 import type { Cover, ViewState, WebView } from "../views.ts";
+import { PageFind } from "./page-find.ts";
 import { FramePage, type PageOptions } from "./web-page.ts";
 
 /** A tab: a page of the web in a place that the program gives it. */
 export class FrameView extends FramePage implements WebView {
+  readonly #find = new PageFind({
+    frames: this.frames,
+    found: (found) => this.emit("found", found),
+  });
   #zoom = 1;
   #muted = false;
   #audible = false;
@@ -55,12 +60,12 @@ export class FrameView extends FramePage implements WebView {
     if (state !== "shown") this.leaveKeyboard();
   }
 
-  find(text: string, { backward = false, again = false } = {}): void {
-    this.frames.tell("find", [text, { backward, again }]);
+  find(text: string, options?: { backward?: boolean; again?: boolean }): void {
+    void this.#find.find(text, options);
   }
 
   endFind(): void {
-    this.frames.tell("endFind", []);
+    this.#find.end();
   }
 
   override observe(message: FrameMessage): void {

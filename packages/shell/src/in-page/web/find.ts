@@ -17,13 +17,12 @@ const { highlights } = CSS as unknown as { highlights: Highlights };
 
 let sheet: CSSStyleSheet | undefined;
 let matches: Range[] = [];
-let active = -1;
 let searched = "";
 
 export const isFinding = () => searched !== "";
 
 function isShown(node: Node): boolean {
-  const { parentElement } = node;
+  const parentElement = node.parentElement ?? (node.getRootNode() as ShadowRoot).host;
   if (!parentElement || parentElement.closest("script, style, noscript, textarea")) return false;
   return parentElement.checkVisibility({ visibilityProperty: true });
 }
@@ -31,12 +30,20 @@ function isShown(node: Node): boolean {
 const isInline = (element: Element | null) =>
   element !== null && getComputedStyle(element).display.startsWith("inline");
 
+/** With that of components, which have trees of their own. */
+function* readTexts(root: Node): Generator<Text> {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    if (node instanceof Text) yield node;
+    else if (node instanceof Element && node.shadowRoot) yield* readTexts(node.shadowRoot);
+  }
+}
+
 /** Text that stands in one line may lie in several elements. */
 function* readBlocks(): Generator<Text[]> {
-  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
   let block: Text[] = [];
   let owner: Element | null = null;
-  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+  for (const node of readTexts(document.body)) {
     if (!isShown(node)) continue;
     let element = node.parentElement;
     while (isInline(element)) element = element?.parentElement ?? null;
@@ -45,7 +52,7 @@ function* readBlocks(): Generator<Text[]> {
       block = [];
     }
     owner = element;
-    block.push(node as Text);
+    block.push(node);
   }
   if (block.length > 0) yield block;
 }
@@ -60,7 +67,7 @@ function placeOf(block: readonly Text[], at: number): [Text, number] {
   return [last, last.length];
 }
 
-function search(text: string): Range[] {
+function findAll(text: string): Range[] {
   const pattern = new RegExp(
     text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&").replace(/\s+/g, "\\s+"),
     "giu",
@@ -84,28 +91,22 @@ function nearest(): number {
   return Math.max(0, at);
 }
 
-/** Gives which match is the active one, counted from 1, and how many there are. */
-export function find(
-  text: string,
-  { backward, again }: { backward: boolean; again: boolean },
-): { active: number; matches: number } {
-  if (!again || text !== searched) {
-    searched = text;
-    matches = text === "" ? [] : search(text);
-    active = nearest();
-  } else if (matches.length > 0) {
-    active = (active + (backward ? -1 : 1) + matches.length) % matches.length;
-  }
+export function search(text: string): { matches: number; nearest: number } {
+  searched = text;
+  matches = text === "" ? [] : findAll(text);
   if (!sheet) {
     sheet = new CSSStyleSheet();
     sheet.replaceSync(styles);
     document.adoptedStyleSheets.push(sheet);
   }
   highlights.set(name, new Highlight(...matches));
-  const range = matches[active];
+  return { matches: matches.length, nearest: nearest() };
+}
+
+export function showMatch(at: number): void {
+  const range = matches[at];
   highlights.set(activeName, new Highlight(...(range ? [range] : [])));
   range?.startContainer.parentElement?.scrollIntoView({ block: "center", inline: "nearest" });
-  return { active: matches.length > 0 ? active + 1 : 0, matches: matches.length };
 }
 
 export function endFind(): void {

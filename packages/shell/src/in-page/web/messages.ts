@@ -17,12 +17,14 @@ export type FromWeb =
   | { type: "key"; id: number; key: WebKey; press: KeyPress; isHeld: boolean }
   /** The page has no use for a key that was given back. */
   | { type: "unused-key"; press: KeyPress }
-  | { type: "menu"; request: WebMenuRequest }
-  | { type: "found"; active: number; matches: number };
+  | { type: "menu"; request: WebMenuRequest };
 
 /** What the main process calls in the isolated world, under the global `webPage`. */
 export interface WebPageCalls {
   giveKey(id: number): void;
-  find(text: string, options: { backward: boolean; again: boolean }): void;
+  /** Marks all that it finds. The nearest is the first that isn't above what the user sees. */
+  search(text: string): { matches: number; nearest: number };
+  /** It may lie in another frame: then none is here. */
+  showMatch(at: number): void;
   endFind(): void;
 }

@@ -6,7 +6,7 @@ import { isBrowserChord } from "../browser-chords.ts";
 import { isModifier, pressOf, webKeyOf } from "../key-press.ts";
 import { describeMenu, listenLast } from "../page-guard.ts";
 import { watchTitle } from "../watch-title.ts";
-import { endFind, find, isFinding } from "./find.ts";
+import { endFind, isFinding, search, showMatch } from "./find.ts";
 import type { FromWeb, WebPageCalls } from "./messages.ts";
 
 declare const tellShell: (json: string) => void;
@@ -54,7 +54,8 @@ const webPage: WebPageCalls = {
     });
     if (target.dispatchEvent(again)) tell({ type: "unused-key", press: pressOf(event) });
   },
-  find: (text, options) => tell({ type: "found", ...find(text, options) }),
+  search,
+  showMatch,
   endFind,
 };
 Object.assign(globalThis, { webPage });
