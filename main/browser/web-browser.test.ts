@@ -205,6 +205,9 @@ test("keys of the browser don't reach the page, but Escape does while nothing is
   const ctrl = { ctrl: true };
   expect(view.press("f", ctrl)).toBe(false);
   expect(view.press("p", ctrl)).toBe(true);
+  // The program would load itself again with them.
+  expect([view.press("R", { ctrl: true, shift: true }), view.press("F5")]).toEqual([false, false]);
+  expect(view.done).toEqual(["reload bypassing the cache", "reload"]);
   expect(view.press("Escape")).toBe(true);
   expect(page.contents.received("browser:shortcut")).toEqual([[{ id: "a", action: "find" }]]);
   expect(page.contents.received("app:preview-escape")).toEqual([["a"]]);
@@ -214,6 +217,16 @@ test("keys of the browser don't reach the page, but Escape does while nothing is
   expect(view.press("Escape")).toBe(false);
   expect(view.searched).toBeUndefined();
   expect(stateOf("a")?.find).toBeUndefined();
+});
+
+test("a page that is closed while its site is forgotten comes back where its user saw it", async () => {
+  const view = await show("a", news);
+  const openAnew = browser.closePage(view);
+  expect(ids()).toEqual([]);
+  openAnew();
+  await settled();
+  const placed = { bounds: place, state: "shown" };
+  expect(web.opened.at(-1)).toMatchObject({ address: news, destroyed: false, placed });
 });
 
 test("a page leads itself to pages of the web only", async () => {

@@ -76,8 +76,8 @@ export class FakeWebPage implements WebPage {
   download = async (address: string) => void this.done.push(`download ${address}`);
   copyImageAt = async (x: number, y: number) => void this.done.push(`copy image ${x} ${y}`);
 
-  reload(): void {
-    this.done.push("reload");
+  reload({ bypassCache = false } = {}): void {
+    this.done.push(bypassCache ? "reload bypassing the cache" : "reload");
     this.#go(this.address);
   }
 

@@ -212,7 +212,7 @@ export class HostWindow {
     else if (message.type === "edge") {
       this.edge = message.edge;
       this.#edge.emit();
-    } else if (message.type === "entered") this.keyboard.giveTo(message.frame);
+    } else if (message.type === "entered") this.keyboard.enter(message.frame);
     else this.#observers.get(message.frame)?.(message);
   }
 }

@@ -28,6 +28,8 @@ export class Keyboard {
   #leaving: NodeJS.Timeout | undefined;
   #program = 0;
   #owner = 0;
+  /** The page that has lost the keys last, since it had taken them by itself. */
+  #takenFrom: number | undefined;
   /** The user's last press in a page of the web was for the program, which may take the keyboard. */
   #isProgramCalled = false;
   /** The shell's own menus and dialogs, which lie in the program's page, have the keys. */
@@ -52,7 +54,15 @@ export class Keyboard {
     return this.#owner === frame;
   }
 
-  /** The user's hand is in the page, or led there. */
+  /** The user's hand is in the page, which mostly has the keys by that. */
+  enter(frame: number): void {
+    this.#isProgramCalled = false;
+    this.#owner = frame;
+    if (this.#takenFrom === frame) void this.#bring(frame);
+    this.#takenFrom = undefined;
+  }
+
+  /** The user wants to go on in the page. */
   giveTo(frame: number): void {
     this.#isProgramCalled = false;
     if (this.#owner === frame && this.#focused.has(frame)) return;
@@ -90,7 +100,11 @@ export class Keyboard {
     if (!focused || this.#isCovered || this.#isLent) return;
     // It never takes them by itself: the user has clicked there, or come by the Tab key.
     if (frame === this.#program) this.#owner = frame;
-    else this.takeFrom(frame);
+    else if (this.#owner !== frame) {
+      // That a hand did it may be told a moment later.
+      this.#takenFrom = frame;
+      this.takeFrom(frame);
+    }
   }
 
   /** Whoever has the keyboard gets the keys back, if a page has taken them, or a click of an agent brought them there. */

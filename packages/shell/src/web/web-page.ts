@@ -376,7 +376,7 @@ export class FramePage implements WebPage {
         if (this.#protocol.sendsInput) break;
         this.#windows.clicked("user");
         this.#questions.hear();
-        if (message.by !== "wheel") this.host.keyboard.giveTo(this.options.frame);
+        if (message.by !== "wheel") this.host.keyboard.enter(this.options.frame);
         this.emit("user-input", { type: message.by });
         break;
       case "outside":
