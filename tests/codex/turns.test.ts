@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test as inTurn, vi } from "vitest";
 import { codexWorkbench } from "../agent-workbench.ts";
@@ -76,6 +76,52 @@ test.for([
     expect(JSON.stringify(model.requests.at(-1)!.body)).toContain("All is done.");
   },
 );
+
+test("a step back takes what a command wrote, and after undo Codex goes on with what it knew", async (context) => {
+  const codex = await codexWorkbench(context);
+  const { gemini, workbench } = codex;
+  const { id } = codex.chat({ permission: "full" });
+  const text = 'It\'s "tidy".\n\n- beans\n- $5\n';
+  gemini.script("Tidy up", [{ text: "It is tidy." }]);
+  gemini.script("Write it down", [
+    { calls: [run(`cat > notes.txt <<'EOF'\n${text}EOF`)] },
+    { text: "It is written." },
+  ]);
+  await codex.take(id, "Tidy up");
+  const { id: turnId } = await codex.take(id, "Write it down");
+  const cut = { turnId, before: true, inPlace: true };
+  const plan = await workbench.actions.fork(id, { ...cut, restoreFiles: "check" });
+  expect(plan).toMatchObject({ cleanCount: 1, hasConflicts: false });
+  await workbench.actions.fork(id, { ...cut, restoreFiles: "smart" });
+  expect(readdirSync(codex.folder)).toEqual([]);
+  gemini.script("Write again", [{ text: "No." }]);
+  await codex.take(id, "Write again");
+  await codex.restart();
+  await codex.workbench.actions.bringBack(id, "undo");
+  expect(readFileSync(join(codex.folder, "notes.txt"), "utf8")).toBe(text);
+  gemini.script("Go on", [{ text: "Gladly." }]);
+  expect(await codex.take(id, "Go on")).not.toHaveProperty("handoff");
+  const said = JSON.stringify(gemini.requests.at(-1)!.body);
+  expect([said.includes("It is written."), said.includes("Write again")]).toEqual([true, false]);
+});
+
+test("what was added to a turn that was stopped reaches Codex with the next message", async (context) => {
+  const codex = await codexWorkbench(context);
+  const { steering } = codex.workbench;
+  const { id } = codex.chat({ permission: "full" });
+  codex.gemini.script("Wait", [
+    { calls: [run("touch here; sleep 20", { yield_time_ms: 30_000 })] },
+  ]);
+  const waited = codex.take(id, "Wait");
+  await vi.waitUntil(() => existsSync(join(codex.folder, "here")), { timeout: 30_000 });
+  await steering.steer(id, "Never touch the database");
+  await steering.interrupt(id);
+  await waited;
+  codex.gemini.script("Go on", [{ text: "Gladly." }]);
+  await codex.take(id, "Go on please");
+  const said = JSON.stringify(codex.gemini.requests.at(-1)!.body);
+  expect(said).toContain("Never touch the database");
+});
 
 /** How many of these commands run anywhere. */
 const sleeping = () =>
