@@ -104,6 +104,7 @@ export class ChatEnds {
           };
           for (const name of sessionNames) delete chat[name];
           Object.assign(chat, given?.session ?? { threadId: null }, {
+            status: "idle",
             turns: [...chat.turns.slice(0, kept), ...turns],
             wayBack: wayBack(step),
           });

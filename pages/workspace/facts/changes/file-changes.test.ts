@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { changedFilesOfChat, fileChangeForPath, htmlPageForResources } from "./file-changes.ts";
+import {
+  changedFilesOfChat,
+  fileChangeForPath,
+  htmlPageForResources,
+  filesGoneUntold,
+} from "./file-changes.ts";
 import type { ChangingChat } from "./file-changes.ts";
 
 const change = (path: string, diff: string, more = {}) => ({
@@ -51,4 +56,18 @@ test("resources belong to the nearest page, if there is only one", () => {
     change("index.html", "", { kind: { type: "delete" } }),
   ]);
   expect(htmlPageForResources(deleted, ["app.js"])).toBeNull();
+});
+
+test("files that went without a word are known by the checkpoint", () => {
+  const file = (relativePath: string, kind: "delete" | "add") => ({
+    path: `/w/${relativePath}`,
+    relativePath,
+    kind,
+    beforeHash: null,
+    afterHash: null,
+  });
+  const files = [file("notes.txt", "delete"), file("told.txt", "delete"), file("new.txt", "add")];
+  const items = [{ type: "fileChange", changes: [{ path: "/w/told.txt", kind: "delete" }] }];
+  const checkpoint = { turnId: "1", createdAt: "", files };
+  expect(filesGoneUntold({ items, checkpoint })).toEqual(["notes.txt"]);
 });

@@ -1,3 +1,4 @@
+import type { TurnCheckpoint } from "@zundra/protocol/records/turn";
 import { isAbsolutePath, pathBaseName, withoutPrivate } from "@zundra/protocol/paths";
 import { isRecord } from "@zundra/protocol/values";
 import { rememberedByTurn } from "../artifacts/remembered-by-turn.ts";
@@ -57,6 +58,21 @@ export const changedFilesOfChat = rememberedByTurn<
     }),
   (versions) => new Map(versions),
 );
+
+interface RecordedTurn {
+  items?: readonly ChangingItem[] | undefined;
+  checkpoint?: TurnCheckpoint | undefined;
+}
+
+/** Files that went while the turn ran, and of which no step tells, by their names in the chat's folder. */
+export function filesGoneUntold({ items, checkpoint }: RecordedTurn): string[] {
+  const gone = checkpoint?.files.filter(({ kind }) => kind === "delete") ?? [];
+  if (gone.length === 0) return [];
+  const told = new Set([...changesIn(items)].map(({ change }) => change.path));
+  return gone
+    .filter(({ path, relativePath }) => !told.has(path) && !told.has(relativePath))
+    .map(({ relativePath }) => relativePath);
+}
 
 /** FNV-1a over the character codes of the record's text. */
 function hashOf(change: FileChange): string {

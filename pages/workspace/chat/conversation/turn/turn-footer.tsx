@@ -2,6 +2,7 @@ import type { Translate } from "@zundra/localization/strings";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { Icon } from "../../../kit/icons/icon.tsx";
 import { IconButton } from "../../../kit/icon-button.tsx";
+import { filesGoneUntold } from "../../../facts/changes/file-changes.ts";
 import type { SourceRedirects } from "../../../facts/links/source-redirects.ts";
 import { useTranslation } from "../../../store/language.tsx";
 import { useWorkspace } from "../../../store/workspace-context.tsx";
@@ -59,6 +60,7 @@ export function TurnFooter(props: TurnFooterProps) {
         )}
       </div>
       <StatusNote turn={turn} hasBanner={hasBanner} />
+      <GoneFiles turn={turn} />
       <MessageTime
         value={turn.completedAt}
         kind={turn.status === "completed" ? "replied" : "ended"}
@@ -104,6 +106,21 @@ function StatusNote({ turn, hasBanner }: Pick<TurnFooterProps, "turn" | "hasBann
     <span className="turn-status-note">
       <Icon name="check" />
       {goalText(goalCompleted, t)}
+    </span>
+  );
+}
+
+const mostNamed = 3;
+
+/** A command can delete files without a word, also such as only the user had. */
+function GoneFiles({ turn }: { turn: TurnRecord }) {
+  const { t } = useTranslation();
+  const names = filesGoneUntold(turn);
+  if (names.length === 0) return null;
+  const more = names.length > mostNamed ? " …" : "";
+  return (
+    <span className="turn-gone-files" data-tooltip={more ? names.join("\n") : undefined}>
+      {`${t("local.approval.deletedFile")}: ${names.slice(0, mostNamed).join(", ")}${more}`}
     </span>
   );
 }
