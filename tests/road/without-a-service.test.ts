@@ -248,6 +248,29 @@ test("a site that the agent makes with commands runs beside the chat", async () 
   await ada.clicks("Close Artifacts");
 });
 
+test("an answer that was tried again is had back while the next one is on its way", async () => {
+  gemini.script("Which bed is the sunniest?", [
+    (attempt) =>
+      attempt === 1 ? { text: "The first one." } : { text: "The second one", ending: "hangs" },
+  ]);
+  await ada.clicks(prompt);
+  await ada.types("Which bed is the sunniest?");
+  await ada.presses("Return");
+  await ada.sees("The first one.");
+  await ada.clicks("Retry response");
+  await ada.sees("The second one");
+  await ada.sees("Earlier answer removed");
+  await ada.clicks("Undo");
+  await ada.sees("The first one.");
+  await ada.seesNoMore("The second one");
+  await ada.sees("Messages and files are back");
+  await ada.clicks("Redo");
+  await ada.sees("The second one");
+  await ada.seesNoMore("The first one.");
+  await ada.clicks("Undo");
+  await ada.sees("The first one.");
+});
+
 test("a person steers the agent, lets a message wait, stops it, and takes the work back", async () => {
   const patch = "*** Begin Patch\n*** Add File: weeds.txt\n+dandelion\n*** End Patch";
   gemini.script("Look for weeds", [

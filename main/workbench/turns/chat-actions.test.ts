@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -85,6 +85,25 @@ test("after several retries, undo and redo lead through all answers, until the u
   await expect(actions.bringBack(chat.id, "undo")).rejects.toThrow("nothing to bring back");
   const names = readdirSync(join(bench.workbench.store.directory, chat.id));
   expect(names.filter((name) => name.startsWith("chat.back-"))).toEqual([]);
+});
+
+test("what the user let be overwritten is there again after undo", async () => {
+  const mine = file.replace("notes", "ideas");
+  agent.play = (turn) => {
+    turn.item({ type: "commandExecution", status: "completed", command: "make" });
+    writeFileSync(file, "three, and mine");
+    writeFileSync(mine, "mine");
+  };
+  await take("four");
+  const cut = { turnId: chat.turns[3]?.id, before: true, inPlace: true };
+  expect(await fork({ ...cut, restoreFiles: "check" })).toMatchObject({ conflictCount: 2 });
+  await fork({ ...cut, restoreFiles: "force" });
+  expect([readFileSync(file, "utf8"), existsSync(mine)]).toEqual(["three", false]);
+  await bench.workbench.actions.bringBack(chat.id, "undo");
+  expect([file, mine].map((path) => readFileSync(path, "utf8"))).toEqual([
+    "three, and mine",
+    "mine",
+  ]);
 });
 
 test("undo stops the answer that took the old one's place, and what can't be merged comes back beside the newer file", async () => {
