@@ -93,7 +93,10 @@ async function fateOf(
   const before = storedFile(disk.hash, disk.mode);
   if (disk.exists && !before) return "skipped";
   const isClosed = mode === "smart" && (status === "conflict" || disk.hash !== file.diskHash);
-  if (isClosed) return earlier?.before ? besideNewer(path, earlier.before) : "skipped";
+  if (isClosed) {
+    const lost = earlier?.before;
+    return lost && blobs.readBlob(lost.hash) ? besideNewer(path, lost) : "skipped";
+  }
 
   // What is gone has nothing that could be kept.
   const isWhole = mode === "force" || !disk.exists;

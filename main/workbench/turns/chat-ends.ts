@@ -47,8 +47,10 @@ export class ChatEnds {
 
   /** Takes the turns after the first ones. "undo" leads back. */
   take(chat: ChatRecord, kept: number, mode: RestoreMode): Promise<RestoreResult> {
-    const { undo } = chat.wayBack ?? noWay;
-    const wayBack = (step: BackStep) => ({ undo: [...undo, step], redo: [] });
+    const { undo, redo } = chat.wayBack ?? noWay;
+    const isStep = kept < chat.turns.length;
+    const wayBack = (step: BackStep) =>
+      isStep ? { undo: [...undo, step], redo: [] } : { undo, redo };
     return this.#exchange(chat, { kept, mode, wayBack });
   }
 
@@ -78,7 +80,7 @@ export class ChatEnds {
     const removed = chat.turns.slice(kept);
     const after = chat.turns[kept - 1]?.id ?? null;
     const turns = given?.turns ?? [];
-    const result = await checkpoints.executeRestore({
+    const exchanged = checkpoints.executeRestore({
       chat: { ...chat, cwd: chat.cwd ?? "" },
       turnId: removed.find((turn) => !given?.broughtTurns.includes(turn.id))?.id,
       mode,
@@ -86,15 +88,14 @@ export class ChatEnds {
       earlier: given?.files ?? [],
       id,
       commit: async ({ skippedFiles }, files) => {
+        await writeBackRecord(directory, chat.id, id, {
+          turns: removed,
+          broughtTurns: turns.map((turn) => turn.id),
+          session: sessionOf(chat),
+          files: [...files],
+        });
         const before = fieldsOf(chat);
         try {
-          const session = sessionOf(chat);
-          await writeBackRecord(directory, chat.id, id, {
-            turns: removed,
-            broughtTurns: turns.map((turn) => turn.id),
-            session,
-            files: [...files],
-          });
           const step = {
             id,
             after,
@@ -113,13 +114,13 @@ export class ChatEnds {
           restoreFields(chat, before);
           // Some of it may be on disk already.
           store.changed(chat, false, false);
-          removeOtherBackRecords(directory, chat);
           throw error;
         }
       },
     });
+    // Nothing is left of a step that failed, nor of those that this one makes void.
+    const result = await exchanged.finally(() => removeOtherBackRecords(directory, chat));
     agents.forgetLoaded(chat.id);
-    removeOtherBackRecords(directory, chat);
     return result;
   }
 }
