@@ -269,6 +269,7 @@ test("an answer that was tried again is had back while the next one is on its wa
   await ada.seesNoMore("The first one.");
   await ada.clicks("Undo");
   await ada.sees("The first one.");
+  expect(await ada.reads()).not.toContain("The second one");
 });
 
 test("a person steers the agent, lets a message wait, stops it, and takes the work back", async () => {

@@ -58,14 +58,15 @@ test("resources belong to the nearest page, if there is only one", () => {
   expect(htmlPageForResources(deleted, ["app.js"])).toBeNull();
 });
 
+const file = (relativePath: string, kind: "delete" | "add") => ({
+  path: `/w/${relativePath}`,
+  relativePath,
+  kind,
+  beforeHash: null,
+  afterHash: null,
+});
+
 test("files that went without a word are known by the checkpoint", () => {
-  const file = (relativePath: string, kind: "delete" | "add") => ({
-    path: `/w/${relativePath}`,
-    relativePath,
-    kind,
-    beforeHash: null,
-    afterHash: null,
-  });
   const files = [file("notes.txt", "delete"), file("told.txt", "delete"), file("new.txt", "add")];
   const items = [{ type: "fileChange", changes: [{ path: "/w/told.txt", kind: "delete" }] }];
   const checkpoint = { turnId: "1", createdAt: "", files };
