@@ -75,14 +75,19 @@ export const turnFamily: Family<Members> = {
       }),
     steering: ({ turns, store, reports, queue, emit }) =>
       new Steering({ turns, store, reports, queue, emit }),
-    actions: ({ options, turns, store, reports, checkpoints, agents, steering }) =>
+    actions: ({ options, turns, store, reports, checkpoints, agents, steering, queue }) =>
       new ChatActions({
         turns,
         store,
         reports,
         checkpoints,
         agents,
-        interrupt: (chatId) => steering.interrupt(chatId),
+        async interrupt(chatId) {
+          const { items } = queue.state(chatId);
+          await steering.interrupt(chatId);
+          // Nothing waits that the user would have to let go on.
+          if (items.length === 0) queue.resume(chatId);
+        },
         paying: options.paying,
       }),
     tasks: ({ store, agents }) => new ChatTasks({ store, agents }),

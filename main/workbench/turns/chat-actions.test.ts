@@ -113,6 +113,7 @@ test("undo stops the answer that took the old one's place, and what can't be mer
   agent.play = () => new Promise(() => undefined);
   await turns.send(chat.id, { text: "again" });
   await actions.bringBack(chat.id, "undo");
+  expect(bench.workbench.queue.state(chat.id).paused).toBe(false);
   expect(chat.turns.map(({ items }) => items[0]?.text)).toEqual(["one", "two", "three"]);
   expect(readFileSync(file, "utf8")).toBe("mine");
   expect(readFileSync(file.replace(".txt", " (1).txt"), "utf8")).toBe("three");
