@@ -8,9 +8,11 @@ import {
   personalBotSchema,
 } from "@zundra/protocol/records/assistants";
 import { isRecord } from "@zundra/protocol/values";
+import type * as z from "zod/mini";
 import type { PersonalBotsApi } from "../../workspace/store/assistants/personal-bots-api.ts";
 import { sha256 } from "../cache/database.ts";
 import type { WorkspaceSessionClient } from "../session/session-client.ts";
+import { listOf, readAnswer } from "../read-answer.ts";
 
 /** Whose assistants they are. What is asked for one account never changes what is kept of the next. */
 export interface AssistantsAccount {
@@ -35,19 +37,12 @@ const longestDetails = 8000;
 const of = (assistantId: string, place = "") => `${path}/${encode(assistantId)}${place}`;
 const quietly = (work: Promise<void>) => work.catch(() => undefined);
 
-/** The records of an answer's list. One that a newer service writes otherwise doesn't hide the rest. */
-function listIn<Item>(
-  answer: unknown,
-  name: string,
-  schema: { safeParse: (value: unknown) => { data?: Item | undefined } },
-): Item[] {
-  const list = isRecord(answer) ? answer[name] : undefined;
-  if (!Array.isArray(list)) throw new Error("The workspace service gave no readable answer.");
-  return list.flatMap((item) => schema.safeParse(item).data ?? []);
-}
+/** The list that an answer has by this name. */
+const listIn = <Item extends z.ZodMiniType>(answer: unknown, name: string, schema: Item) =>
+  readAnswer(listOf(schema), isRecord(answer) ? answer[name] : undefined);
 
 async function keep({ cache }: AssistantsAccount, answer: unknown): Promise<PersonalBot> {
-  const assistant = personalBotSchema.parse(answer);
+  const assistant = readAnswer(personalBotSchema, answer);
   await quietly(cache.upsert(assistant));
   return assistant;
 }
@@ -143,10 +138,13 @@ export function createBotsClient(account: () => AssistantsAccount): PersonalBots
       ),
     briefings: async (id) =>
       listIn(await request(of(id, "/briefings")), "briefings", assistantBriefingSchema),
-    history: async (id) => assistantCheckLogSchema.parse(await request(of(id, "/runs"))),
+    history: async (id) => readAnswer(assistantCheckLogSchema, await request(of(id, "/runs"))),
     run: (id, runId) => request(of(id, `/runs/${encode(runId)}`)),
     review: async (id, actionId) =>
-      assistantActionReviewSchema.parse(await request(of(id, `/actions/${encode(actionId)}`))),
+      readAnswer(
+        assistantActionReviewSchema,
+        await request(of(id, `/actions/${encode(actionId)}`)),
+      ),
     action: (id, verb, record) => post(of(id, `/actions/${verb}`), record),
 
     avatar: (id) => request(of(id, "/contact/avatar")),

@@ -8,6 +8,7 @@ import { piecesOf, toHex } from "../bytes.ts";
 import type { WorkspaceCache } from "../cache/workspace-cache.ts";
 import { sessionPath } from "../session/acknowledgement.ts";
 import { areUploadHeaders, putObject } from "./put-object.ts";
+import { readAnswer } from "../read-answer.ts";
 
 /** What a transfer needs of the session client. */
 export interface TransferClient {
@@ -53,7 +54,10 @@ export async function sendBrowserFile(
   const plan = await client.request(path, "POST", { action: "plan", file });
   if (!isRecord(plan) || plan.id !== id) throw new Error("Attachment binding changed");
   if (plan.ready !== true) await upload(client, plan.upload, file, blob);
-  return chatAttachmentSchema.parse(await client.request(path, "POST", { action: "commit", id }));
+  return readAnswer(
+    chatAttachmentSchema,
+    await client.request(path, "POST", { action: "commit", id }),
+  );
 }
 
 async function upload(

@@ -7,6 +7,7 @@ import type { FolderEntry } from "./folder-entries.ts";
 import { packFolder } from "./pack-folder.ts";
 import { areUploadHeaders, putObject } from "./put-object.ts";
 import type { TransferClient } from "./send-browser-file.ts";
+import { readAnswer } from "../read-answer.ts";
 
 const planSchema = z.looseObject({
   revision: z.string(),
@@ -41,7 +42,7 @@ export async function uploadBrowserContext(
       manifest,
       ...fields,
     });
-  const { revision, uploads } = planSchema.parse(await ask("context-plan"));
+  const { revision, uploads } = readAnswer(planSchema, await ask("context-plan"));
   for (const { url, headers, sha256, size } of uploads) {
     const blob = objects.get(sha256);
     const isPlanned =
@@ -53,5 +54,5 @@ export async function uploadBrowserContext(
     const isTaken = await putObject({ url, blob, sha256, signal });
     if (!isTaken) throw new Error("Reference upload failed.");
   }
-  return chatAttachmentSchema.parse(await ask("context-commit", { revision }));
+  return readAnswer(chatAttachmentSchema, await ask("context-commit", { revision }));
 }

@@ -5,6 +5,7 @@ import { forUser } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
+import { readAnswer } from "../read-answer.ts";
 
 const { checkoutOrigin, billingPortalOrigin } = settings.web;
 
@@ -39,7 +40,7 @@ export function billingGroup({
 
   return {
     billing: {
-      catalog: async () => billingCatalogSchema.parse(await ask("billing")),
+      catalog: async () => readAnswer(billingCatalogSchema, await ask("billing")),
       checkout: (sku) =>
         openPage("checkout", {
           body: { sku },
@@ -54,7 +55,7 @@ export function billingGroup({
         }),
     },
     cloudStorage: {
-      status: async () => cloudStorageSchema.parse(await ask("storage")),
+      status: async () => readAnswer(cloudStorageSchema, await ask("storage")),
       catalog: () => ask("storage/billing"),
       checkout: (plan) =>
         openPage("checkout", {

@@ -77,6 +77,6 @@ test("a catalogue or storage of another form counts as none", async () => {
       value: (answer) => JSON.stringify({ ...JSON.parse(answer), ...wrong }),
     });
   }
-  await expect(api.billing?.catalog?.()).rejects.toThrow("offers");
-  await expect(api.cloudStorage?.status?.()).rejects.toThrow("usedBytes");
+  await expect(api.billing?.catalog?.()).rejects.toThrow("no readable answer");
+  await expect(api.cloudStorage?.status?.()).rejects.toThrow("no readable answer");
 });

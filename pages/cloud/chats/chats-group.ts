@@ -20,6 +20,7 @@ import { createChat } from "./create-chat.ts";
 import { deleteChat } from "./delete-chat.ts";
 import { listedRows } from "./listed-rows.ts";
 import { buildSubmission, selectionOf } from "./submission.ts";
+import { readAnswer } from "../read-answer.ts";
 
 type ChatsGroup = NonNullable<WorkspaceApi["chats"]>;
 
@@ -216,7 +217,7 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
       const answer = await request(path, "POST", { action, options: asked });
       if (asked.restoreFiles === "check") return answer;
       const { restoreResult, ...rest } = answer as { restoreResult?: unknown };
-      const document = await from.client.documents.accept(sessionDocument.parse(rest));
+      const document = await from.client.documents.accept(readAnswer(sessionDocument, rest));
       const chat = chatView(document, await additions.read(document, from));
       return restoreResult === undefined ? chat : { ...chat, restoreResult };
     },
@@ -230,7 +231,7 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     async saveAsProject(chatId, name) {
       const from = account();
       const path = `${pathOf(chatId)}/project`;
-      const project = projectRecordSchema.parse(await request(path, "POST", { name }));
+      const project = readAnswer(projectRecordSchema, await request(path, "POST", { name }));
       from.ensureCurrent();
       await configuration.change((kept) => ({
         ...kept,

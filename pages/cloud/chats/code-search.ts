@@ -3,6 +3,7 @@ import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
 import { mountOfChat } from "../projects/mount-of-chat.ts";
+import { readAnswer } from "../read-answer.ts";
 
 const answerSchema = z.object({
   hits: z.array(z.looseObject({ path: z.string(), line: z.number(), text: z.string() })),
@@ -22,7 +23,7 @@ export function codeSearchGroup(context: FacadeContext): Pick<WorkspaceApi, "cod
         }
         const path = `/v1/sessions/${encodeURIComponent(chatId)}/project-tool`;
         const tool = { name: "search_project", arguments: { query, regex } };
-        const answer = answerSchema.parse(await context.request(path, "POST", tool));
+        const answer = readAnswer(answerSchema, await context.request(path, "POST", tool));
         const {
           hits,
           truncated,

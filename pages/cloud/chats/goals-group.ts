@@ -2,6 +2,7 @@ import { type GoalState, goalStateSchema } from "@zundra/protocol/records/goals"
 import { sessionDocument } from "@zundra/protocol/session";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
+import { readAnswer } from "../read-answer.ts";
 
 const pathOf = (chatId: string) => `/v1/sessions/${encodeURIComponent(chatId)}/goal`;
 
@@ -12,7 +13,7 @@ export function goalsGroup(context: FacadeContext): Pick<WorkspaceApi, "goals"> 
   let shown: { chatId: string; goal: GoalState | null } | undefined;
 
   const take = (chatId: string, answer: unknown): GoalState | null => {
-    const goal = answer ? goalStateSchema.parse(answer) : null;
+    const goal = answer ? readAnswer(goalStateSchema, answer) : null;
     shown = { chatId, goal };
     return goal;
   };
@@ -46,7 +47,9 @@ export function goalsGroup(context: FacadeContext): Pick<WorkspaceApi, "goals"> 
         const from = account();
         await from.client.outbox.ensureCreated(chatId);
         const answer = (await request(pathOf(chatId), "POST", input)) as Record<string, unknown>;
-        const document = await from.client.documents.accept(sessionDocument.parse(answer.chat));
+        const document = await from.client.documents.accept(
+          readAnswer(sessionDocument, answer.chat),
+        );
         return { chat: await present(document), goal: take(chatId, answer.goal)! };
       },
       pause: act("pause"),

@@ -3,6 +3,7 @@ import { computerHandoverSchema } from "@zundra/protocol/records/computer";
 import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
+import { readAnswer } from "../read-answer.ts";
 
 const answerSchema = z.object({ accepted: z.boolean() });
 
@@ -17,10 +18,10 @@ export function handoversGroup({
     return {
       async list(chatId: string) {
         if (await account().client.outbox.isOnlyHere(chatId)) return { items: [] };
-        return items.parse(await request(pathOf(chatId)));
+        return readAnswer(items, await request(pathOf(chatId)));
       },
       answer: async (chatId: string, id: string, decision: string) =>
-        answerSchema.parse(await request(pathOf(chatId), "POST", { id, decision })),
+        readAnswer(answerSchema, await request(pathOf(chatId), "POST", { id, decision })),
     };
   };
   return {

@@ -1,16 +1,30 @@
 import { errorMarker } from "@zundra/protocol/error-markers";
+import { ifKnown, orElse } from "@zundra/protocol/page-api/arguments";
+import { permissionSchema } from "@zundra/protocol/records/choices";
 import { record } from "@zundra/protocol/records/record";
 import {
   type ScheduledTask,
   scheduledTaskSchema,
   schedulePromptInfoSchema,
 } from "@zundra/protocol/records/schedules";
+import { effortSchema } from "@zundra/protocol/schemas";
 import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import { createDebouncedTask } from "../debounced-task.ts";
 import type { FacadeContext } from "../facade-context.ts";
+import { listOf, readAnswer } from "../read-answer.ts";
 
-const tasksSchema = z.array(scheduledTaskSchema);
+const { lastStatus, promptInfo, runs } = scheduledTaskSchema.shape;
+
+/** A task that runs is shown, whatever else a newer service says of it. */
+const taskSchema = z.extend(scheduledTaskSchema, {
+  effort: orElse(effortSchema, "auto"),
+  permission: orElse(permissionSchema, "ask"),
+  lastStatus: ifKnown(lastStatus),
+  promptInfo: ifKnown(promptInfo),
+  runs: ifKnown(runs),
+});
+const tasksSchema = listOf(taskSchema);
 const preparedSchema = record({
   prompt: z.string(),
   info: schedulePromptInfoSchema,
@@ -31,7 +45,7 @@ export function schedulesGroup(context: FacadeContext): Pick<WorkspaceApi, "sche
   const { account, request, emit, onAccount } = context;
 
   const ask = async (asked: string, method: string, body: object): Promise<ScheduledTask> =>
-    scheduledTaskSchema.parse(await request(asked, method, body));
+    readAnswer(taskSchema, await request(asked, method, body));
   const create = async (chatId: string, input: object) => {
     await account().client.outbox.ensureCreated(chatId);
     return ask(path, "POST", { chatId, input: { ...input, timezone: timezone() } });
@@ -40,7 +54,7 @@ export function schedulesGroup(context: FacadeContext): Pick<WorkspaceApi, "sche
   onAccount((from) => {
     const news = createDebouncedTask(
       async () => {
-        const tasks = tasksSchema.parse(await from.client.request(path));
+        const tasks = readAnswer(tasksSchema, await from.client.request(path));
         if (from.isCurrent()) emit({ type: "schedules-updated", tasks });
       },
       { delay: newsPause },
@@ -56,14 +70,15 @@ export function schedulesGroup(context: FacadeContext): Pick<WorkspaceApi, "sche
       async preparePrompt(chatId, input) {
         if (chatId) {
           const answer = await request(`${path}/prepare-prompt`, "POST", { chatId, input });
-          return preparedSchema.parse(answer);
+          return readAnswer(preparedSchema, answer);
         }
         // The service writes for a chat; a new one is sent the user's own words.
         const info = { source: "original", reason: "no-source" } as const;
         return { prompt: input.instruction, info, draftId: crypto.randomUUID() };
       },
       list: async (chatId) =>
-        tasksSchema.parse(
+        readAnswer(
+          tasksSchema,
           await request(chatId ? `${path}?chatId=${encodeURIComponent(chatId)}` : path),
         ),
       create,

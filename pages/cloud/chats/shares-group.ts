@@ -2,6 +2,7 @@ import { shareOptionsSchema, shareRecordSchema } from "@zundra/protocol/records/
 import * as z from "zod/mini";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { FacadeContext } from "../facade-context.ts";
+import { readAnswer } from "../read-answer.ts";
 
 const encode = encodeURIComponent;
 const forkSchema = z.object({ chatId: z.string() });
@@ -13,18 +14,24 @@ export function sharesGroup({
   return {
     shares: {
       options: async (chatId) =>
-        shareOptionsSchema.parse(await request(`/v1/sessions/${encode(chatId)}/share-options`)),
+        readAnswer(
+          shareOptionsSchema,
+          await request(`/v1/sessions/${encode(chatId)}/share-options`),
+        ),
       async publish(chatId, settings, existing) {
         const path = `/v1/sessions/${encode(chatId)}/shares`;
         const key = crypto.randomUUID();
         const answer = existing
           ? request(`${path}/${encode(existing.id)}`, "PATCH", settings, key)
           : request(path, "POST", settings, key);
-        return shareRecordSchema.parse(await answer);
+        return readAnswer(shareRecordSchema, await answer);
       },
       revoke: (shareId) => request(`/v1/shares/${encode(shareId)}`, "DELETE"),
       fork: async (shareId, ticket) =>
-        forkSchema.parse(await request(`/v1/shares/${encode(shareId)}/fork`, "POST", { ticket })),
+        readAnswer(
+          forkSchema,
+          await request(`/v1/shares/${encode(shareId)}/fork`, "POST", { ticket }),
+        ),
     },
   };
 }

@@ -56,7 +56,7 @@ test.each<[Parameters<typeof all.service.strike>[0]["at"], (api: WorkspaceApi) =
   ["POST /v1/workspace/usage", ({ usage }) => usage!.summary!({ year: 2020 })],
 ])("an answer of another form reaches no page: %s", async (at, ask) => {
   all.service.strike({ name: "altered", at, value: () => '{"turns": 7}' });
-  await expect(ask(store.api!)).rejects.toThrow("invalid_type");
+  await expect(ask(store.api!)).rejects.toThrow("no readable answer");
 });
 
 test("what was used this year is known before anybody asks for it", async () => {

@@ -1,6 +1,7 @@
 import { orElse } from "@zundra/protocol/page-api/arguments";
 import type { ExtensionsSnapshot } from "@zundra/protocol/records/extensions";
 import * as z from "zod/mini";
+import { readAnswer } from "../read-answer.ts";
 
 const flag = z._default(z.boolean(), true);
 
@@ -32,7 +33,7 @@ const cloudExtensionsSchema = z.object({
 export type CloudExtensions = z.infer<typeof cloudExtensionsSchema>;
 
 export const readCloudExtensions = (answer: unknown): CloudExtensions =>
-  cloudExtensionsSchema.parse(answer);
+  readAnswer(cloudExtensionsSchema, answer);
 
 /** This device's list with what the account has from others. `source` is this device. */
 export function withCloud(

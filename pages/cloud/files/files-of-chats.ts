@@ -16,6 +16,7 @@ import { openPreview } from "./open-preview.ts";
 import { pathInChat } from "./path-in-chat.ts";
 import { readAttachmentImage, readStagedImage } from "./read-attachment-image.ts";
 import { StagedFiles } from "./staged-files.ts";
+import { readAnswer } from "../read-answer.ts";
 
 type ChatsGroup = NonNullable<WorkspaceApi["chats"]>;
 type FileMember = "files" | "image" | "media" | "readFile" | "readHtmlPreviewLink" | "reveal";
@@ -102,11 +103,11 @@ export function filesOfChats(context: FacadeContext): FileMembers {
         new File([bytes], inline.name, { type: type ?? mediaTypeOf(inline.name) }),
       );
     }
-    const stored = DownloadSource.parse(found);
+    const stored = readAnswer(DownloadSource, found);
     const download = {
       access: client,
       source: stored,
-      findAgain: async () => DownloadSource.parse(await ask()),
+      findAgain: async () => readAnswer(DownloadSource, await ask()),
       readRange: ({ path: file, version }: { path: string; version: string }, range: object) =>
         client.request(`${place}/device-file-range`, "POST", { path: file, version, ...range }),
     };
@@ -141,7 +142,7 @@ export function filesOfChats(context: FacadeContext): FileMembers {
       metadataOnly,
     });
     const preview = metadataOnly
-      ? filePreviewSchema.parse(answer)
+      ? readAnswer(filePreviewSchema, answer)
       : await openPreview(
           answer,
           (source, type) => stage(from, chatId, path, { source, type }),

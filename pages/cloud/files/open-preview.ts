@@ -5,6 +5,7 @@ import * as z from "zod/mini";
 import { toBase64 } from "../bytes.ts";
 import { renderOfficePreview } from "./office-preview.ts";
 import type { StagedFile } from "./staged-files.ts";
+import { readAnswer } from "../read-answer.ts";
 
 const MiB = 1024 * 1024;
 const limits = { data: 36 * MiB, office: 16 * MiB, text: MiB, lookedAt: 8192 } as const;
@@ -32,18 +33,22 @@ export async function openPreview(
   stage: (source: DownloadSource, type: string) => Promise<StagedFile>,
   signal: AbortSignal,
 ): Promise<FilePreview> {
-  const { download, ...preview } = answerSchema.parse(answer);
-  if (download === undefined || preview.kind === "binary") return filePreviewSchema.parse(preview);
+  const { download, ...preview } = readAnswer(answerSchema, answer);
+  if (download === undefined || preview.kind === "binary")
+    return readAnswer(filePreviewSchema, preview);
   const type = mediaTypeOf(preview.ext);
-  const staged = await stage(DownloadSource.parse(download), type ?? "application/octet-stream");
+  const staged = await stage(
+    readAnswer(DownloadSource, download),
+    type ?? "application/octet-stream",
+  );
   if (type && /^(?:audio|video)/.test(type)) {
-    return filePreviewSchema.parse({ ...preview, dataUrl: staged.address });
+    return readAnswer(filePreviewSchema, { ...preview, dataUrl: staged.address });
   }
   try {
     const content = type
       ? await dataOf(staged.file, type)
       : await contentOf(staged.file, preview.ext, signal);
-    return filePreviewSchema.parse({ ...preview, ...content });
+    return readAnswer(filePreviewSchema, { ...preview, ...content });
   } finally {
     staged.dispose();
   }

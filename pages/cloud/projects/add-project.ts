@@ -3,6 +3,7 @@ import { type ProjectRecord, projectRecordSchema } from "@zundra/protocol/record
 import type { NewProjectOptions } from "../../workspace/store/projects/cloud-projects.ts";
 import type { FacadeContext } from "../facade-context.ts";
 import { changedProjects } from "./changed-projects.ts";
+import { readAnswer } from "../read-answer.ts";
 
 /** Makes a project of a folder, whose files stay where they are unless `cloudSync` says otherwise. */
 export async function addProject(
@@ -30,5 +31,5 @@ export async function addProject(
     ...(mount?.remoteUrl && { remoteUrl: mount.remoteUrl }),
   };
   const add = () => request("/v1/projects", "POST", project);
-  return projectRecordSchema.parse(await changedProjects(context)(add));
+  return readAnswer(projectRecordSchema, await changedProjects(context)(add));
 }

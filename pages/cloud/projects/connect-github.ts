@@ -4,6 +4,7 @@ import * as z from "zod/mini";
 import { forUser } from "@zundra/protocol/user-error";
 import type { GitHubRepository } from "../../workspace/store/projects/cloud-projects.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
+import { readAnswer } from "../read-answer.ts";
 
 const path = "/v1/workspace/github";
 /** In milliseconds. */
@@ -60,13 +61,17 @@ async function connect(
   open: (address: string) => Promise<void>,
 ): Promise<GitHubRepository[]> {
   const isConnected = async () => {
-    const { connected } = statusSchema.parse(await client.request(`${path}/status`));
+    const { connected } = readAnswer(statusSchema, await client.request(`${path}/status`));
     return connected || undefined;
   };
-  const repositories = async () => answerSchema.parse(await client.request(`${path}/repositories`));
+  const repositories = async () =>
+    readAnswer(answerSchema, await client.request(`${path}/repositories`));
 
   if (!(await isConnected())) {
-    const { url } = authorizationSchema.parse(await client.request(`${path}/authorize`, "POST"));
+    const { url } = readAnswer(
+      authorizationSchema,
+      await client.request(`${path}/authorize`, "POST"),
+    );
     signal.throwIfAborted();
     await open(url);
     if (!(await askAgain(isConnected, signal))) return [];

@@ -9,6 +9,7 @@ import { addProject } from "./add-project.ts";
 import { githubConnection } from "./connect-github.ts";
 import { projectCopies } from "./project-copies.ts";
 import { changedProjects } from "./changed-projects.ts";
+import { readAnswer } from "../read-answer.ts";
 
 type Projects = NonNullable<WorkspaceApi["projects"]>;
 
@@ -32,10 +33,10 @@ export function projectsGroup(context: FacadeContext): Pick<WorkspaceApi, "proje
   const changed = changedProjects(context);
 
   const make = async (body: object) =>
-    changed(async () => projectRecordSchema.parse(await request(path, "POST", body)));
+    changed(async () => readAnswer(projectRecordSchema, await request(path, "POST", body)));
   const change = (projectId: string, fields: object) =>
     changed(async () =>
-      projectRecordSchema.parse(await request(pathOf(projectId), "PATCH", fields)),
+      readAnswer(projectRecordSchema, await request(pathOf(projectId), "PATCH", fields)),
     );
   /** At once; the next answer of the service says how it really is. */
   const hide = (projectId: string) =>
@@ -67,7 +68,7 @@ export function projectsGroup(context: FacadeContext): Pick<WorkspaceApi, "proje
       return true;
     },
     deleteInfo: async (projectId) =>
-      deletionSchema.parse(await request(`${pathOf(projectId)}/delete-info`)),
+      readAnswer(deletionSchema, await request(`${pathOf(projectId)}/delete-info`)),
     async delete(projectId, chatIds) {
       const { client } = account();
       await hide(projectId);

@@ -1,4 +1,5 @@
 import { sessionDocument, type SessionDocument } from "@zundra/protocol/session";
+import { readAnswer } from "../read-answer.ts";
 
 export const sessionPath = (chatId: string) => `/v1/sessions/${encodeURIComponent(chatId)}`;
 
@@ -8,9 +9,7 @@ export function readDocument(
   chatId: string,
   complaint = "Wrong workspace session",
 ): SessionDocument {
-  const { data: document, error } = sessionDocument.safeParse(answer);
-  if (!document)
-    throw new Error("The workspace service gave no readable answer.", { cause: error });
+  const document = readAnswer(sessionDocument, answer);
   if (document.chat.id !== chatId) throw new Error(complaint);
   return document;
 }

@@ -5,6 +5,13 @@ import { WorkspaceHttpError } from "./http-errors.ts";
 import type { ServiceRequests } from "./service-requests.ts";
 import type { SessionChanges } from "./session-changes.ts";
 
+/**
+ * Which program reads the list: the bundler names each file after its content. What an older one couldn't
+ * read, or not quite, is read anew by the next.
+ */
+const reader = import.meta.url;
+const readerName = "indexReader";
+
 const retryDelay = (failures: number) => Math.min(30_000, 1000 * 2 ** Math.min(failures, 5));
 
 interface Parts {
@@ -22,6 +29,8 @@ export class SessionIndex {
   #looking: Promise<void> | undefined;
   #next: Promise<void> | undefined;
   #failures = 0;
+  /** What is kept of the list was read by this version of the program. */
+  #isOwnReading = false;
   #retry: ReturnType<typeof setTimeout> | undefined;
   /** How far the listeners know the list. Other windows read on in the same cache. */
   #toldCursor: string | undefined;
@@ -52,13 +61,25 @@ export class SessionIndex {
     try {
       const cache = await this.#parts.cache;
       const reset = { isDone: false };
+      const isFirst = (await cache.indexCursor()) === "";
       while (await this.#readPage(cache, reset));
+      if (!this.#isOwnReading) await this.#makeOwn(cache, isFirst);
       this.#failures = 0;
       changes.recover("index");
     } catch (error) {
       if (!requests.signal.aborted) this.#fail(error);
       throw error;
     }
+  }
+
+  /** What is gone has been heard by now: the list doesn't tell it again from its beginning. */
+  async #makeOwn(cache: WorkspaceCache, isFirst: boolean): Promise<void> {
+    if ((await cache.metadata(readerName)) !== reader) {
+      const isReset = !isFirst && (await cache.resetIndexCursor(await cache.indexCursor()));
+      while (isReset && (await this.#readPage(cache, { isDone: true })));
+      await cache.putMetadata(readerName, reader);
+    }
+    this.#isOwnReading = true;
   }
 
   /** Whether there is more to read. */
@@ -119,7 +140,9 @@ async function checked(listed: readonly unknown[]): Promise<SessionSummary[]> {
   await steps.next();
   for (const chat of listed) {
     if (steps.isOver) await steps.next();
-    chats.push(sessionSummary.parse(chat));
+    // One that can't be read keeps the line that it has.
+    const { success, data } = sessionSummary.safeParse(chat);
+    if (success) chats.push(data);
   }
   return chats;
 }

@@ -155,7 +155,9 @@ export class SessionStream {
     const handle = async (data: unknown) => {
       if (!isCurrent()) return;
       try {
-        const message = serverMessage.parse(JSON.parse(String(data)));
+        const told: unknown = JSON.parse(String(data));
+        const { success, data: message } = serverMessage.safeParse(told);
+        if (!success) return await this.#passOver(told);
         if (message.type === "session.authenticated") clearTimeout(timer);
         await this.#receive(message);
       } catch (error) {
@@ -232,6 +234,19 @@ export class SessionStream {
       default:
         return changes.emit({ type: "attention", message });
     }
+  }
+
+  /** What only a newer program understands costs the chat that it is about, never the stream. */
+  async #passOver(told: unknown): Promise<void> {
+    const { type, chatId, seq } = isRecord(told) ? told : {};
+    if (typeof type !== "string") throw new Error("Unreadable frame");
+    if (typeof chatId !== "string" || !this.#watched.has(chatId)) return;
+    if (type === "session.event" && typeof seq === "number") {
+      this.#mistrusted.add(chatId);
+      await this.#askForMissing(chatId, seq);
+    }
+    // The whole chat can't be read either. It stays as it is known until somebody opens it again.
+    if (type === "session.snapshot") this.unwatch(chatId);
   }
 
   /**

@@ -1,14 +1,16 @@
-import { EntitlementSummary } from "@zundra/protocol/entitlements";
-import { orElse } from "@zundra/protocol/page-api/arguments";
+import type { EntitlementSummary } from "@zundra/protocol/entitlements";
+import { StorageMode } from "@zundra/protocol/manifest";
+import { ifKnown, orElse } from "@zundra/protocol/page-api/arguments";
 import { projectRecordSchema } from "@zundra/protocol/records/projects";
 import { record } from "@zundra/protocol/records/record";
 import { billingSourceSchema } from "@zundra/protocol/schemas";
 import { isRecord } from "@zundra/protocol/values";
 import * as z from "zod/mini";
 import type { AccountDevice } from "../../workspace/store/workspace-api.ts";
+import { listOf } from "../read-answer.ts";
 
-const text = z.optional(z.nullable(z.string()));
-const flag = z.optional(z.boolean());
+const text = ifKnown(z.nullable(z.string()));
+const flag = ifKnown(z.boolean());
 
 const deviceSchema = record({
   deviceId: z.string(),
@@ -16,32 +18,45 @@ const deviceSchema = record({
   deviceName: text,
   machineKey: text,
   clientKind: text,
-  aliasDeviceIds: z.optional(z.array(z.string())),
+  aliasDeviceIds: ifKnown(z.array(z.string())),
 });
 export type CloudDevice = z.infer<typeof deviceSchema>;
 
 const agentSchema = record({ id: z.string(), signedIn: flag, available: flag, ready: flag });
 
+/** A project of a kind that only a newer program knows is shown as one of those that are known. */
+const projectSchema = z.extend(projectRecordSchema, {
+  state: ifKnown(projectRecordSchema.shape.state),
+  kind: ifKnown(projectRecordSchema.shape.kind),
+  storageMode: z.optional(orElse(StorageMode, "local")),
+  replicas: ifKnown(projectRecordSchema.shape.replicas),
+});
+
+/** Pages ask for each figure whether it is there. */
+const entitlementsSchema = record({
+  firebaseUid: z.string(),
+}) as unknown as typeof EntitlementSummary;
+
 const settingsSchema = record({
   preferences: z.record(z.string(), z.unknown()),
-  models: z.array(record({ id: z.string() })),
-  agents: z.optional(z.array(agentSchema)),
-  googleSubscription: z.optional(record({ connected: flag, online: flag })),
-  billingSource: z.optional(z.nullable(billingSourceSchema)),
-  entitlements: z.optional(EntitlementSummary),
+  models: listOf(record({ id: z.string() })),
+  agents: ifKnown(listOf(agentSchema)),
+  googleSubscription: ifKnown(record({ connected: flag, online: flag })),
+  billingSource: z.optional(orElse(z.nullable(billingSourceSchema), null)),
+  entitlements: ifKnown(entitlementsSchema),
   codexInferenceAvailable: flag,
   codexLoginAvailable: flag,
 });
 export type CloudSettings = z.infer<typeof settingsSchema>;
 
-const isOne = orElse(z.optional(z.literal(1)), undefined);
+const isOne = ifKnown(z.literal(1));
 
 const configurationSchema = z.object({
   /** What the service does itself; without it, pages keep queues and drafts as they did before. */
-  features: orElse(z.optional(z.object({ queuedTurns: isOne, draftPatch: isOne })), undefined),
+  features: ifKnown(z.object({ queuedTurns: isOne, draftPatch: isOne })),
   settings: settingsSchema,
-  projects: z.array(projectRecordSchema),
-  devices: orElse(z.optional(z.array(deviceSchema)), undefined),
+  projects: listOf(projectSchema),
+  devices: ifKnown(listOf(deviceSchema)),
   key: z.object({ hasKey: z.boolean() }),
 });
 

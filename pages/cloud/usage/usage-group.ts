@@ -6,6 +6,7 @@ import {
 import { isRecord } from "@zundra/protocol/values";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
+import { readAnswer } from "../read-answer.ts";
 
 /** How long figures count as new, in milliseconds. */
 const freshness = 20_000;
@@ -31,7 +32,7 @@ export function usageGroup(context: FacadeContext): Pick<WorkspaceApi, "usage"> 
     const before = endedTurns;
     const answer = await from.client.request("/v1/workspace/usage", "POST", options);
     from.ensureCurrent();
-    const summary = usageSummarySchema.parse(answer);
+    const summary = readAnswer(usageSummarySchema, answer);
     // It doesn't know of a turn that has ended meanwhile.
     if (before !== endedTurns) return summary;
     known.set(key, summary);

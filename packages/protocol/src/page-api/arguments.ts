@@ -29,6 +29,10 @@ export const longText = text(8 * 1024 * 1024);
 export const orElse = <Schema extends z.ZodMiniType>(schema: Schema, fallback: z.output<Schema>) =>
   recover(schema, fallback) as unknown as z.ZodMiniType<z.output<Schema>, z.input<Schema>>;
 
+/** For what a newer service may say in other words: then it is as if nothing had been said. */
+export const ifKnown = <Schema extends z.ZodMiniType>(schema: Schema) =>
+  z.optional(recover(z.optional(schema), undefined)) as unknown as z.ZodMiniOptional<Schema>;
+
 /** On only when the page says exactly true. */
 export const flag = orElse(z.boolean(), false);
 export const optionalFlag = z._default(flag, false);

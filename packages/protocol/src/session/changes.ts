@@ -17,16 +17,14 @@ const turnMark = <Shape extends z.core.$ZodShape>(shape: Shape) =>
 
 /** A change to a session, or to the marks of one of its turns. */
 export const sessionPatch = z.object({
+  ...z.partial(z.pick(sessionSummary, { title: true, archived: true, pinned: true, unread: true }))
+    .shape,
   ...z.partial(
-    z.pick(sessionSummary, {
-      title: true,
+    z.pick(sessionConfig, {
       model: true,
       permission: true,
       effort: true,
       agent: true,
-      archived: true,
-      pinned: true,
-      unread: true,
       executionMode: true,
       module: true,
       scope: true,

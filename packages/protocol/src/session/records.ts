@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { StorageMode } from "../manifest.ts";
+import { ifKnown, orElse } from "../page-api/arguments.ts";
 import { executionModeSchema, moduleSchema, permissionSchema } from "../records/choices.ts";
 import {
   agentIdSchema,
@@ -52,11 +53,21 @@ export const sessionConfig = z.object({
 });
 export type SessionConfig = z.infer<typeof sessionConfig>;
 
+/** A word of a service that is newer than this program counts as the most cautious that we know. */
+const toldFields = {
+  effort: orElse(effortSchema, "auto"),
+  permission: orElse(permissionSchema, "ask"),
+  executionMode: z.optional(orElse(executionModeSchema, "plan")),
+};
+
 /** A session as it is listed. */
 export const sessionSummary = z.extend(sessionConfig, {
+  ...toldFields,
+  module: ifKnown(moduleSchema),
+  storageMode: z.optional(orElse(StorageMode, "local")),
   id,
   title: boundedText(1024),
-  status: z.enum(["idle", "running", "waiting", "error"]),
+  status: orElse(z.enum(["idle", "running", "waiting", "error"]), "idle"),
   createdAt: time,
   updatedAt: time,
   archived: z.boolean(),
@@ -64,7 +75,7 @@ export const sessionSummary = z.extend(sessionConfig, {
   unread: z.boolean(),
   turnCount: count,
   /** What was chosen while a turn runs; it holds from the next one on. */
-  pendingSelection: z.optional(z.partial(sessionSelection)),
+  pendingSelection: ifKnown(z.partial(sessionSelection)),
 });
 export type SessionSummary = z.infer<typeof sessionSummary>;
 
@@ -120,18 +131,23 @@ export const visibleItem = z.looseObject({
 
 export const sessionTurn = z.object({
   id,
-  status: z.enum(["starting", "inProgress", "completed", "failed", "interrupted", "waiting"]),
+  status: orElse(
+    z.enum(["starting", "inProgress", "completed", "failed", "interrupted", "waiting"]),
+    "interrupted",
+  ),
   items: list(visibleItem),
   ...selectionFields,
-  permission: z.optional(selectionFields.permission),
-  billingSource: z.optional(billingSourceSchema),
+  ...toldFields,
+  agent: orElse(agentIdSchema, "zundra"),
+  permission: z.optional(orElse(permissionSchema, "ask")),
+  billingSource: ifKnown(billingSourceSchema),
   startedAt: time,
   completedAt: z.optional(time),
   error: z.optional(boundedText(2048)),
   /** The id that the message had where it was written. */
   clientMessageId: z.optional(id),
   replyTo: z.optional(replyQuote),
-  feedback: z.optional(z.enum(["up", "down"])),
+  feedback: ifKnown(z.enum(["up", "down"])),
   bookmarked: flag,
   pinned: flag,
   reactions: z.optional(list(turnReaction, 12)),
@@ -148,7 +164,7 @@ export const sessionRequest = z.object({
   id,
   chatId: id,
   method: boundedText(180, 1),
-  agent: z.optional(agentIdSchema),
+  agent: ifKnown(agentIdSchema),
   params: z.optional(boundedMap(z.string(), z.unknown(), 1000)),
 });
 export type SessionRequest = z.infer<typeof sessionRequest>;
