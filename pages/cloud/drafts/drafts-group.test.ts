@@ -131,9 +131,33 @@ test("what is too large for the service is told, and holds up nothing else", asy
 test("a service that knows drafts only as a list gets and gives them all the same", async () => {
   all.ada.features = {};
   const { id } = all.ada.chats.add({ title: "Harbour" });
+  const other = all.ada.chats.add({ title: "Quay" }).id;
   const atOffice = await office.open(id);
-  const atHome = await home.open();
+  const atHome = await home.open(other);
+  const listed = () => JSON.stringify(all.ada.oldDrafts);
   atOffice.composer.setDraft("Where is");
-  await soon(() => expect(JSON.stringify(all.ada.oldDrafts)).toContain("Where is"));
+  await soon(() => expect(listed()).toContain("Where is"));
   await soon(() => expect(atHome.composer.sessionOf("work", id)?.draft).toBe("Where is"));
+  // Each puts its own into the list, and leaves the other's there.
+  atHome.composer.setDraft("Which quay?");
+  await soon(() => expect(listed()).toMatch(/Where is.*Which quay/));
+
+  await atOffice.sending.send();
+  await soon(() => expect(listed()).not.toContain("Where is"));
+  atOffice.chats.newChat();
+  await soon(() => expect(listed()).toContain("Which quay?"));
+  await atOffice.chats.selectChat(id);
+  expect(atOffice.getSnapshot().draft).toBe("");
+});
+
+test("a message that was sent is no draft again, although a list still has it", async () => {
+  all.ada.features = {};
+  const { id } = all.ada.chats.add({ title: "Harbour" });
+  all.ada.chats.send(id, { text: "Where is it?" });
+  all.ada.oldDrafts = [{ key: `work:${id}`, selected: id, draft: "Where is it?", attachments: [] }];
+  const store = await office.open(id);
+  store.chats.newChat();
+  for (let round = 0; round < 3; round += 1) await soon(() => undefined);
+  expect(store.composer.sessionOf("work", id)?.draft ?? "").toBe("");
+  expect(JSON.stringify(all.ada.oldDrafts)).toContain("Where is it?");
 });

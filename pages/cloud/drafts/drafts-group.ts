@@ -4,7 +4,7 @@ import type { DraftNews, WorkspaceApi } from "../../workspace/store/workspace-ap
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import { belongsToChat, type DraftCell, messageOf, recoveredKey } from "./draft-cells.ts";
 import { DraftSync } from "./draft-sync.ts";
-import { syncOldDrafts } from "./old-drafts.ts";
+import { OldDrafts } from "./old-drafts.ts";
 import { SyncLoop } from "./sync-loop.ts";
 import { WindowDrafts } from "./window-drafts.ts";
 
@@ -47,13 +47,14 @@ export function draftsGroup(context: FacadeContext): Pick<WorkspaceApi, "drafts"
 
   const share = (from: CloudAccount, drafts: WindowDrafts, origin: string): Shared => {
     const sync = new DraftSync({ account: from, origin, drafts, onNews: tell });
+    const old = new OldDrafts(from, drafts);
     const loop = new SyncLoop(
       async () => {
         const { features } = await configuration.read();
         from.ensureCurrent();
         if (features?.draftPatch) await sync.run();
         else {
-          const news = await syncOldDrafts(from, drafts);
+          const news = await old.sync();
           if (news.length > 0) tell(news);
         }
       },

@@ -2,43 +2,102 @@ import type { DraftEntry } from "@zundra/protocol/records/drafts";
 import { isRecord, recordsIn } from "@zundra/protocol/values";
 import type { CloudAccount } from "../facade-context.ts";
 import type { Differences } from "./compare-drafts.ts";
-import { messageOf, sharedEntry, usualConfig } from "./draft-cells.ts";
+import { isOnItsWay, messageOf, sharedEntry, usualConfig } from "./draft-cells.ts";
 import { draftsPath, tooLarge } from "./draft-sync.ts";
 import type { WindowDrafts } from "./window-drafts.ts";
 
 const limits = { drafts: 128, characters: 64_000, files: 32, bytes: 491_520 };
 
-/** For a service that knows drafts only as one list, which whoever writes last replaces. */
-export async function syncOldDrafts(
-  { client, ensureCurrent }: CloudAccount,
-  drafts: WindowDrafts,
-): Promise<Differences["toTake"]> {
-  const written = [...drafts.entries.values()].filter((entry) => messageOf(entry));
-  if (written.length > 0) {
-    await client.request(draftsPath, "PUT", oldList(drafts.currentKey, written));
+type Messages = ReadonlyMap<string, string>;
+
+/**
+ * For a service that knows drafts only as one list, which whoever writes last replaces. So this window
+ * puts its own edits into the list as it finds it, and writes none without an edit.
+ */
+export class OldDrafts {
+  readonly #account: CloudAccount;
+  readonly #drafts: WindowDrafts;
+  /** What the window had when it looked last, and what it was given then. */
+  #before: Messages;
+  #given: Messages = new Map();
+
+  constructor(account: CloudAccount, drafts: WindowDrafts) {
+    this.#account = account;
+    this.#drafts = drafts;
+    this.#before = this.#messages();
   }
-  const answer = await client.request(draftsPath);
-  ensureCurrent();
-  if (!isRecord(answer) || !answer.entries) {
-    throw new Error("Invalid draft synchronization response");
+
+  async sync(): Promise<Differences["toTake"]> {
+    const { client, ensureCurrent } = this.#account;
+    const answer = await client.request(draftsPath);
+    ensureCurrent();
+    if (!isRecord(answer) || !answer.entries) {
+      throw new Error("Invalid draft synchronization response");
+    }
+    const listed = listIn(answer.entries);
+    const now = this.#messages();
+    const isEdited = (key: string) =>
+      now.get(key) !== this.#before.get(key) &&
+      !(now.has(key) && now.get(key) === this.#given.get(key));
+    const edited = new Set([...now.keys(), ...this.#before.keys()].filter(isEdited));
+    const { currentKey, entries } = this.#drafts;
+    const others = listed.filter(({ key }) => !edited.has(String(key)));
+    if (edited.size > 0) {
+      const own = [...entries.values()].filter(({ key }) => edited.has(key) && now.has(key));
+      const list = [...others, ...own.map(sharedEntry)];
+      await client.request(draftsPath, "PUT", oldList(currentKey, list));
+      ensureCurrent();
+    }
+    this.#before = now;
+    const taken = await this.#toTake(others.flatMap(readOld));
+    this.#given = new Map(taken.map(({ key, entry }) => [key, messageOf(entry)]));
+    return taken;
   }
-  return readOld(answer.entries).flatMap((given) => {
-    const own = [...drafts.entries.values()].find(
-      ({ key, selected }) =>
-        key === given.key || (selected !== null && selected === given.selected),
-    );
-    // What is written here is never replaced.
-    if (own && (messageOf(own) || own.key === drafts.currentKey)) return [];
-    return [{ key: own?.key ?? given.key, entry: { ...given, key: own?.key ?? given.key } }];
-  });
+
+  /** What is written here is never replaced, and what was sent is no draft any more. */
+  async #toTake(listed: readonly DraftEntry[]): Promise<Differences["toTake"]> {
+    const { currentKey, entries } = this.#drafts;
+    const taken: Differences["toTake"] = [];
+    for (const given of listed) {
+      const own = [...entries.values()].find(
+        ({ key, selected }) =>
+          key === given.key || (selected !== null && selected === given.selected),
+      );
+      if (own && (messageOf(own) || own.key === currentKey)) continue;
+      if (await this.#isSent(given)) continue;
+      const key = own?.key ?? given.key;
+      taken.push({ key, entry: { ...given, key } });
+    }
+    return taken;
+  }
+
+  async #isSent({ selected, draft }: DraftEntry): Promise<boolean> {
+    const chat = selected ? await this.#account.client.documents.held(selected) : undefined;
+    const said = chat?.turns.at(-1)?.items.find(({ type }) => type === "userMessage");
+    return said?.text === draft;
+  }
+
+  #messages(): Messages {
+    const entries = [...this.#drafts.entries.values()];
+    const written = entries.filter((entry) => messageOf(entry) && !isOnItsWay(entry));
+    return new Map(written.map((entry) => [entry.key, messageOf(entry)]));
+  }
 }
 
-function oldList(currentKey: string, written: readonly DraftEntry[]): object {
-  const entries = written.map(sharedEntry).map(({ key, selected, draft, attachments }) => ({
-    key,
+interface ListedDraft {
+  key?: unknown;
+  selected?: unknown;
+  draft?: unknown;
+  text?: unknown;
+  attachments?: unknown;
+}
+
+function oldList(currentKey: string, written: readonly ListedDraft[]): object {
+  const entries = written.map(({ key, selected = null, draft, text, attachments }) => ({
+    key: String(key),
     selected,
-    draft,
-    attachments,
+    draft: String(draft ?? text ?? ""),
+    attachments: Array.isArray(attachments) ? attachments : [],
   }));
   const isTooLarge =
     entries.length > limits.drafts ||
@@ -55,29 +114,29 @@ function oldList(currentKey: string, written: readonly DraftEntry[]): object {
 }
 
 /** By place, or by the id of their chat. */
-function readOld(entries: unknown): DraftEntry[] {
-  const named = Array.isArray(entries)
+const listIn = (entries: unknown): ListedDraft[] =>
+  Array.isArray(entries)
     ? recordsIn(entries)
     : Object.entries(entries as object).map(([name, entry]) => ({
         selected: name.includes(":") ? null : name,
         ...(isRecord(entry) ? entry : { text: entry }),
         key: name.includes(":") ? name : `work:${name}`,
       }));
-  return named.flatMap((each: Record<string, unknown>) => {
-    const text = each.draft ?? each.text;
-    if (typeof each.key !== "string" || typeof text !== "string" || !text.trim()) return [];
-    return [
-      {
-        key: each.key,
-        module: each.key.startsWith("code:") ? "code" : "work",
-        selected: typeof each.selected === "string" ? each.selected : null,
-        stagedChatId: null,
-        projectId: null,
-        draft: text,
-        attachments: [],
-        agent: "zundra",
-        config: usualConfig,
-      } satisfies DraftEntry,
-    ];
-  });
+
+function readOld({ key, selected, draft, text: old }: ListedDraft): DraftEntry[] {
+  const text = draft ?? old;
+  if (typeof key !== "string" || typeof text !== "string" || !text.trim()) return [];
+  return [
+    {
+      key,
+      module: key.startsWith("code:") ? "code" : "work",
+      selected: typeof selected === "string" ? selected : null,
+      stagedChatId: null,
+      projectId: null,
+      draft: text,
+      attachments: [],
+      agent: "zundra",
+      config: usualConfig,
+    },
+  ];
 }
