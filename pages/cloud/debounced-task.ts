@@ -1,11 +1,14 @@
 interface DebouncedTaskOptions {
   /** In milliseconds. */
   delay?: number;
+  /** After this time it is tried again when it fails, and later each time. Otherwise the next reason is awaited. */
   retryDelay?: number;
   onError?: (error: unknown) => void;
 }
 
-/** Work with many reasons that come together. What fails is tried again. */
+const longestRetryDelay = 60_000;
+
+/** Work with many reasons that come together. */
 export interface DebouncedTask {
   /** `now`: without waiting for other reasons. */
   schedule(now?: boolean): void;
@@ -14,13 +17,14 @@ export interface DebouncedTask {
 
 export function createDebouncedTask(
   task: () => Promise<unknown>,
-  { delay = 1500, retryDelay = 5000, onError }: DebouncedTaskOptions = {},
+  { delay = 1500, retryDelay, onError }: DebouncedTaskOptions = {},
 ): DebouncedTask {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isRetry = false;
   let isRunning = false;
   let isDue = false;
   let isDisposed = false;
+  let failures = 0;
 
   const clear = () => {
     clearTimeout(timer);
@@ -36,17 +40,19 @@ export function createDebouncedTask(
     clear();
     isDue = false;
     isRunning = true;
-    let hasFailed = false;
     try {
       await task();
+      failures = 0;
     } catch (error) {
-      hasFailed = true;
+      failures += 1;
       if (!isDisposed) onError?.(error);
     }
     isRunning = false;
     if (isDisposed) return;
     if (isDue) arm(delay);
-    else if (hasFailed) arm(retryDelay, true);
+    else if (failures > 0 && retryDelay !== undefined) {
+      arm(Math.min(longestRetryDelay, retryDelay * 2 ** (failures - 1)), true);
+    }
   };
 
   return {

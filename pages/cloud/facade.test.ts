@@ -133,6 +133,20 @@ test("a message for a chat at work waits at the service, and every device shows 
   other.close();
 });
 
+test("two computers write to one chat at the same moment, and both messages go out", async () => {
+  const { ada } = all;
+  const { id } = ada.chats.add({ title: "Harbour" });
+  const store = await computer.open(id);
+  const other = new CloudComputer(all.service);
+  const elsewhere = await other.open(id);
+  await Promise.all([write(store, "One"), write(elsewhere, "Two")]);
+  const notices = [store, elsewhere].map((each) => each.getSnapshot().notice);
+  expect(notices).toEqual([null, null]);
+  ada.chats.end(id);
+  await told(() => expect(texts(id).toSorted()).toEqual(["One", "Two"]));
+  other.close();
+});
+
 test("nothing of an account reaches the page of the next one", async () => {
   const { ada, service } = all;
   const { id } = ada.chats.add({ title: "Harbour" });
@@ -162,6 +176,8 @@ test("a chat that is renamed or deleted on one device is so on the other", async
   await told(() => expect(titles()).toContain("Port"));
   await elsewhere.chats.deleteChat(id);
   await told(() => expect(store.getSnapshot().selected).toBeNull());
+  expect(store.getSnapshot().notice?.message).toBe("local.chat.deletedElsewhere");
+  expect(computer.titles.at(-1)).toBeNull();
   other.close();
 });
 

@@ -30,7 +30,7 @@ export function tellWorkspaceNews(context: Told): void {
         throw error;
       }
     };
-    const list = createDebouncedTask(tellList, { delay: listPause });
+    const list = createDebouncedTask(tellList, { delay: listPause, retryDelay: 5000 });
     account.onEnd(() => list.dispose());
     client.onChange((change) => {
       if (change.type === "index") {

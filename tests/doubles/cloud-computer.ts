@@ -32,6 +32,8 @@ export class CloudComputer {
   readonly main = new MainProcess();
   readonly program = new ProgramDouble(this.main);
   readonly pages: { api: WorkspaceApi; store: WorkspaceController }[] = [];
+  /** What its windows were called, one after the other. */
+  readonly titles: (string | null)[] = [];
   readonly #service: WorkspaceService;
   readonly #indexedDB = new IDBFactory();
   readonly #network = new EventTarget();
@@ -58,7 +60,8 @@ export class CloudComputer {
             this.#isOnline
               ? new CloudDevice(this.#service, uid).request(path, method, body, key ?? undefined)
               : Promise.reject(new Error("The workspace service can't be reached.")),
-          selectedChat: () => undefined,
+          selectedChat: (_uid, _chatId, title) =>
+            void (title !== undefined && this.titles.push(title)),
         },
       },
       service: { ...cloud, ...web, origin: url, streamOrigin: url },

@@ -2,7 +2,7 @@ import type { TurnItem } from "@zundra/protocol/records/turn";
 import type { SessionDocument, SessionEvent } from "@zundra/protocol/session";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import type { ChatsOfThisDevice } from "./chat-additions.ts";
-import { keptByCloud, requestsView, summaryView, turnView } from "./chat-view.ts";
+import { keptByCloud, requestsView, summaryView, titleOf, turnView } from "./chat-view.ts";
 
 type Told = Pick<FacadeContext, "host" | "emit" | "synced" | "unavailable" | "onAccount">;
 type RestListener = (document: SessionDocument) => void;
@@ -41,9 +41,14 @@ export class ChatNews {
 
   readonly onChatAtRest = (listener: RestListener): void => void this.#atRest.push(listener);
 
-  /** Which chat the window shows: it alone hears what is under way in a turn. */
-  shown(chatId: string | null, title?: string): void {
-    this.#shown = { chatId, ...(title !== undefined && { title }) };
+  /** Which chat the window shows: it alone hears what is under way in a turn, and names the window. */
+  shown(chatId: string | null, { uid, client }: CloudAccount): void {
+    this.#shown = { chatId };
+    const document = chatId === null ? undefined : client.documents.live(chatId);
+    // Without a chat the window has the name of a new one; that of an unread one is told once it is read.
+    const title = document ? this.#titleOf(document) : chatId === null ? null : undefined;
+    if (title) this.#shown.title = title;
+    this.#context.host.workspaceCloud?.selectedChat?.(uid, chatId, title);
   }
 
   get shownChat(): string | null {
@@ -102,7 +107,7 @@ export class ChatNews {
       default:
         this.#tellChat(document, event?.kind === "turn.updated" ? event.turn.id : undefined);
         if (!event) this.#tellMore(document);
-        this.#tellTitle(document, account);
+        this.tellTitle(document, account);
         this.follow(document);
     }
   }
@@ -153,9 +158,16 @@ export class ChatNews {
     this.#context.emit({ type: "turn-changed", chatId, order: this.#next(), turnId, ...news });
   }
 
+  #titleOf(document: SessionDocument): string {
+    return titleOf(document, this.#additions.last(document.chat.id).waiting ?? []);
+  }
+
   /** The main process names windows after their chats. */
-  #tellTitle({ chat: { id, title } }: SessionDocument, { uid }: CloudAccount): void {
-    if (id !== this.#shown.chatId || title === this.#shown.title) return;
+  tellTitle(document: SessionDocument, { uid }: CloudAccount): void {
+    const { id } = document.chat;
+    if (id !== this.#shown.chatId) return;
+    const title = this.#titleOf(document);
+    if (title === this.#shown.title) return;
     this.#shown.title = title;
     this.#context.host.workspaceCloud?.selectedChat?.(uid, id, title);
   }

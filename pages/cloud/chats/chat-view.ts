@@ -93,7 +93,7 @@ interface Titled {
 }
 
 /** Until the service finds a name for the chat, it is called after its first message. */
-function titleOf({ chat, turns }: Titled, waiting: readonly OutboxEntry[]): string {
+export function titleOf({ chat, turns }: Titled, waiting: readonly OutboxEntry[]): string {
   if (chat.title !== untitled) return chat.title;
   const said = turns[0]?.items.find(({ type }) => type === "userMessage");
   const first = waiting.find((change) => change.kind === "send")?.submission;

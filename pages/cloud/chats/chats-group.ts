@@ -103,7 +103,9 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
       const from = account();
       const document = await from.client.documents.get(chatId);
       news.follow(document);
-      return opened(document, from, options?.newest);
+      const answer = await opened(document, from, options?.newest);
+      news.tellTitle(document, from);
+      return answer;
     },
 
     async inspect(chatId) {
@@ -112,12 +114,11 @@ export function chatsGroup({ context, additions, news, onEvent }: ChatsOptions):
     },
 
     shown(chatId) {
-      news.shown(chatId);
       // Whoever leaves shows no chat any more.
       const from = context.signedIn();
       if (!from) return;
       from.client.documents.shown = chatId;
-      host.workspaceCloud?.selectedChat?.(from.uid, chatId);
+      news.shown(chatId, from);
     },
 
     async create(options) {

@@ -223,9 +223,15 @@ const asWritten = ({ submission, attachments }: WaitingMessage): WithdrawnMessag
   attachments,
 });
 
-/** The service has decided, so that trying again would change nothing. */
+/**
+ * The service has decided, so that trying again would change nothing. Where another device has written at
+ * the same moment, the message only waits for its turn.
+ */
 const isAnswer = (error: unknown) =>
-  error instanceof WorkspaceHttpError && error.status < 500 && error.status !== 408;
+  error instanceof WorkspaceHttpError &&
+  error.status < 500 &&
+  error.status !== 408 &&
+  error.code !== "session_busy";
 
 function newDocument(config: SessionConfig): SessionDocument {
   const now = new Date().toISOString();

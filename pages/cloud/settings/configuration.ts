@@ -132,7 +132,10 @@ export class Configuration implements ConfigurationDoor {
         emit(devicesUpdated(now));
         synced("settings");
       },
-      { onError: () => unavailable("settings", "Could not read the workspace cache.") },
+      {
+        retryDelay: 5000,
+        onError: () => unavailable("settings", "Could not read the workspace cache."),
+      },
     );
     const reading: Reading = { account, refresher, fetchedAt: 0, isOutdated: false };
     this.#reading = reading;

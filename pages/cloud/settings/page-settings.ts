@@ -45,6 +45,7 @@ export class PageSettings {
       },
       {
         delay: writeDelay,
+        retryDelay: 5000,
         onError: () => unavailable("ui-preferences", "Could not save workspace preferences."),
       },
     );

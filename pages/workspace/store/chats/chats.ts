@@ -261,7 +261,7 @@ export class Chats {
 
   /** The chat was deleted, here or elsewhere. What was written for it goes on as a new message. */
   readonly chatDeleted = (chatId: string): void => {
-    const { state, records, composer, chatList } = this.#options;
+    const { api, state, records, composer, chatList, notices, translate } = this.#options;
     const isOwn = chatList.isDeleting(chatId);
     // It was told before.
     if (!isOwn && chatList.isGone(chatId)) return;
@@ -273,6 +273,7 @@ export class Chats {
     if (isShown) this.newChat();
     composer.releaseChat(chatId);
     if (!isShown) return;
+    if (api?.workspaceCloud) notices.setNotice(translate("local.chat.deletedElsewhere"));
     const { draft } = session;
     // What is still on its way may yet come back into it.
     composer.change(session, { draft: "" });
