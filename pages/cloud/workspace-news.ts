@@ -57,6 +57,7 @@ function tell(
       configuration.refresh("soon");
       break;
     case "reconnected":
+      emit({ type: "workspace-changed" });
       configuration.refresh("now");
       break;
     case "error":

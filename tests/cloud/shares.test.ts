@@ -50,6 +50,14 @@ test("a link holds what was ticked, and can be changed", async () => {
     .getByRole("checkbox", { name: /The key is/ })
     .click();
   await dialog().getByRole("checkbox", { name: "Draw it" }).click();
+  // Neither a file that has changed nor a look at something else ticks them again.
+  const at = "POST /v1/sessions/:chat/shares";
+  service.strike({ name: "refuses", at, value: "409 shared_file_changed" });
+  await create.click();
+  await dialog().getByText("A selected file changed").waitFor();
+  await dialog().getByRole("radio", { name: "Standalone artifact" }).check({ force: true });
+  await dialog().getByRole("radio", { name: "Conversation" }).check({ force: true });
+  await dialog().getByText("1 of 3").waitFor();
   await create.click();
   await dialog().getByRole("button", { name: "Copied" }).first().waitFor();
   const [share] = links();

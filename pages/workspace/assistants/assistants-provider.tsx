@@ -21,6 +21,9 @@ import { AssistantConversationProvider } from "./thread/conversation-provider.ts
 
 type Own = Pick<AssistantsState, "editor" | "editorInitialTab">;
 
+/** Chats change all the time, and assistants hardly ever; the service doesn't say which. In milliseconds. */
+const newsPause = 2000;
+
 const untouched: Own = { editor: null, editorInitialTab: "general" };
 
 /** What the user has open here, as long as the account stays. */
@@ -65,11 +68,20 @@ export function AssistantsProvider({ children }: { children: ReactNode }) {
     if (!api) return undefined;
     const look = () => void refresh();
     window.addEventListener("focus", look);
-    // An assistant that another device deletes takes its conversation along.
+    let news: ReturnType<typeof setTimeout> | undefined;
+    const lookSoon = () => {
+      news ??= setTimeout(() => {
+        news = undefined;
+        look();
+      }, newsPause);
+    };
     const unhear = store.api?.chats?.onEvent?.((event) => {
+      // An assistant that another device deletes takes its conversation along.
       if (event.type === "chat-deleted" && isBotChatId(event.chatId)) look();
+      if (event.type === "workspace-changed") lookSoon();
     });
     return () => {
+      clearTimeout(news);
       window.removeEventListener("focus", look);
       unhear?.();
     };

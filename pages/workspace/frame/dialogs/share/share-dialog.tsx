@@ -6,7 +6,7 @@ import { Icon } from "../../../kit/icons/icon.tsx";
 import { useTranslation } from "../../../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../../../store/workspace-context.tsx";
 import { ShareAccess } from "./share-access.tsx";
-import { type ArtifactHint, shareChoice, shareForm, type ShareMode } from "./share-form.ts";
+import { type ArtifactHint, shareChoice, type ShareMode } from "./share-form.ts";
 import { ActiveLink, OtherLinks } from "./share-links.tsx";
 import { ArtifactPicks, ConversationPicks, type SharePartProps } from "./share-picks.tsx";
 import { useShareDialog } from "./use-share-dialog.ts";
@@ -19,17 +19,20 @@ interface ShareDialogProps {
   close: () => void;
 }
 
+interface ModesProps extends Pick<SharePartProps, "options" | "form" | "busy"> {
+  choose: (mode: ShareMode) => void;
+}
+
 const modes = [
   ["c", "message", "share.kind.chat"],
   ["a", "artifacts", "share.kind.artifact"],
 ] as const;
 
-function Modes({ options, form, busy, show }: SharePartProps) {
+function Modes({ options, form, busy, choose }: ModesProps) {
   const { t } = useTranslation();
   const group = useId();
   const hasArtifacts = options.assets.some(({ source }) => source === "generated");
   if (!hasArtifacts && form.link?.kind !== "a") return null;
-  const choose = (mode: ShareMode) => show(shareForm(options, mode));
   return (
     <div className="segmented" role="radiogroup" aria-label={t("share.modeLabel")}>
       {modes.map(([mode, icon, label]) => (
@@ -96,7 +99,7 @@ function ShareDialog({ chatId, hint, close }: ShareDialogProps) {
     const links = { ...part, copied, copy };
     body = (
       <>
-        <Modes {...part} />
+        <Modes {...part} choose={dialog.chooseMode} />
         <ActiveLink {...links} revoke={dialog.revoke} setError={dialog.setError} />
         {mode === "c" ? <ConversationPicks {...part} /> : <ArtifactPicks {...part} />}
         <Redaction {...part} />

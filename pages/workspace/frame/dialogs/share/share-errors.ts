@@ -3,8 +3,8 @@ import { isRecord, textOf } from "@zundra/protocol/values";
 interface ShareError {
   /** The key of its text. */
   text: string;
-  /** What can be shared, or the link, isn't as it was. */
-  isOutdated?: boolean;
+  /** What isn't as it was. */
+  outdated?: "files" | "link";
   /** Files hold secrets that no message told of. */
   needsReview?: boolean;
 }
@@ -15,9 +15,9 @@ const known: readonly (readonly [RegExp, ShareError])[] = [
   [/share_transcript_too_large|exceeds the share limit/i, { text: "share.errorTranscriptLimit" }],
   [
     /shared_file_changed|file is unavailable/i,
-    { text: "share.errorFileChanged", isOutdated: true },
+    { text: "share.errorFileChanged", outdated: "files" },
   ],
-  [/share_generation_changed/i, { text: "share.errorConcurrentUpdate", isOutdated: true }],
+  [/share_generation_changed/i, { text: "share.errorConcurrentUpdate", outdated: "link" }],
   [
     /share_secret_review_required|sensitive artifact content/i,
     { text: "share.errorSecretReview", needsReview: true },

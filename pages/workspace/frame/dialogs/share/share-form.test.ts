@@ -4,6 +4,7 @@ import { shareError } from "./share-errors.ts";
 import {
   type ArtifactHint,
   firstShareForm,
+  formAgain,
   formOfLink,
   type ShareForm,
   shareArtifactCandidate,
@@ -77,6 +78,25 @@ test("a link that stands is only changed where the user changes something", () =
   expect(settingsOf({ ...kept, expiry: "none" }, shared).expiresAt).toBeNull();
   const open = { ...kept, usesPassword: false, removesPassword: true };
   expect(settingsOf(open, shared)).toMatchObject({ removePassword: true, allowFork: false });
+});
+
+test("nothing is ticked but by the user, once there is a link", () => {
+  const emptied = { ...link, turnIds: ["gone"], assetIds: ["gone/a.txt"], expiresAt: 5 };
+  const shared = { ...options, shares: [{ ...link, id: "0" }, emptied] };
+  const form = formOfLink(shared, emptied);
+  const nothing = { turnIds: new Set(), assetIds: new Set() };
+  expect(form).toMatchObject({ link: emptied, ...nothing });
+  expect(shareChoice(shared, form)).toMatchObject({ isChanged: false, canPublish: false });
+
+  // It was changed elsewhere, and then deleted.
+  const newer = { ...emptied, generation: 4, turnIds: ["t2"] };
+  const changed = formAgain({ ...options, shares: [shared.shares[0]!, newer] }, form);
+  expect(changed).toMatchObject({ link: newer, turnIds: new Set(["t2"]), expiry: "keep" });
+  expect(formAgain(options, changed)).toMatchObject({
+    link: undefined,
+    turnIds: new Set(["t2"]),
+    expiry: "1",
+  });
 });
 
 it.each([

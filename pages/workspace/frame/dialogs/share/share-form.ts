@@ -45,7 +45,11 @@ const remaining = (ids: readonly string[] | undefined, known: readonly { id: str
   return (ids ?? []).filter((id) => all.has(id));
 };
 
-/** The form as it is before the user changes anything. */
+/** The messages of a link that are still there; all where it doesn't list them. */
+const turnsOf = (link: ShareRecord | undefined, { turns }: ShareOptions) =>
+  link?.turnIds ? remaining(link.turnIds, turns) : idsOf(turns);
+
+/** A link as it is, even if all that it had is gone. A chat without one is suggested whole. */
 export function shareForm(
   options: ShareOptions,
   mode: ShareMode,
@@ -56,16 +60,12 @@ export function shareForm(
   const ofMode = shares.filter(({ kind }) => kind === mode);
   const withFile = ofMode.find(({ assetIds }) => fileId && assetIds?.includes(fileId));
   const link = chosen.link ?? (mode === "a" && fileId ? withFile : ofMode[0]);
-  const turnIds = remaining(link?.turnIds, turns);
-  const assetIds = remaining(link?.assetIds, assets);
   const usual = mode === "a" ? artifactsOf(options).slice(0, 1) : assets.filter(generated);
-  // Whoever shared a conversation without its files has left them out.
-  const isChosen = assetIds.length > 0 || (mode === "c" && link?.assetIds !== undefined);
-  const files = isChosen ? assetIds : idsOf(usual);
+  const files = link ? remaining(link.assetIds, assets) : idsOf(usual);
   return {
     mode,
     link,
-    turnIds: new Set(turnIds.length > 0 ? turnIds : idsOf(turns)),
+    turnIds: new Set(turnsOf(link, options)),
     assetIds: new Set(mode === "a" && fileId ? [fileId] : files),
     allowFork: link?.allowFork !== false,
     usesPassword: link?.protected === true,
@@ -113,6 +113,20 @@ export const formOfLink = (options: ShareOptions, link: ShareRecord): ShareForm 
     link,
     fileId: link.kind === "a" ? remaining(link.assetIds, options.assets)[0] : undefined,
   });
+
+/** The link is gone. Only the user ticks anything, and what it had isn't public for longer now. */
+function withoutLink(form: ShareForm): ShareForm {
+  const { expiry } = form;
+  const until = expiry === "keep" ? "1" : expiry === "none" ? "" : expiry;
+  return { ...form, link: undefined, removesPassword: false, expiry: until };
+}
+
+/** What the user had chosen before the links became others. One of them shows what it has now. */
+export function formAgain(options: ShareOptions, form: ShareForm): ShareForm {
+  if (!form.link) return form;
+  const link = options.shares.find(({ id }) => id === form.link?.id);
+  return link ? formOfLink(options, link) : withoutLink(form);
+}
 
 const isSame = (a: readonly string[], b: readonly string[]) =>
   a.length === b.length && new Set([...a, ...b]).size === a.length;
@@ -164,7 +178,7 @@ export function shareChoice(options: ShareOptions, form: ShareForm): ShareChoice
     isSensitive,
     isChanged:
       !link ||
-      !isSame(turnIds, link.turnIds?.length ? remaining(link.turnIds, turns) : idsOf(turns)) ||
+      (mode === "c" && !isSame(turnIds, turnsOf(link, options))) ||
       !isSame(assetIds, remaining(link.assetIds, assets)) ||
       form.allowFork !== (link.allowFork !== false) ||
       length > 0 ||

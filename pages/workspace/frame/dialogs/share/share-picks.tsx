@@ -110,7 +110,8 @@ function Messages({ options, form, busy, change }: SharePartProps) {
   );
   const labelOf = (index: number) =>
     turns[index]?.label || t("share.turnFallback", { index: index + 1 });
-  if (turns.length === 1 && !turns[0]?.secret) {
+  const selected = turns.filter(({ id }) => form.turnIds.has(id)).length;
+  if (turns.length === 1 && selected === 1 && !turns[0]?.secret) {
     return (
       <Summary
         icon={<Icon name="message" />}
@@ -119,7 +120,6 @@ function Messages({ options, form, busy, change }: SharePartProps) {
       />
     );
   }
-  const selected = turns.filter(({ id }) => form.turnIds.has(id)).length;
   const isWhole = selected === turns.length;
   const chooseAll = () =>
     change(() => ({ turnIds: new Set(isWhole ? [] : turns.map(({ id }) => id)) }));
@@ -213,13 +213,13 @@ export function ConversationPicks(props: SharePartProps) {
   );
 }
 
-export function ArtifactPicks({ options, choice, busy, show }: SharePartProps) {
+export function ArtifactPicks({ options, form, choice, busy, show }: SharePartProps) {
   const { t } = useTranslation();
   const group = useId();
   const { artifacts, artifact } = choice;
   const [only] = artifacts;
   if (!only) return <p className="share-hint">{t("share.noArtifacts")}</p>;
-  if (artifacts.length === 1) {
+  if (artifacts.length === 1 && artifact) {
     return (
       <Summary
         icon={<FileIcon filePath={only.name} />}
@@ -232,7 +232,9 @@ export function ArtifactPicks({ options, choice, busy, show }: SharePartProps) {
     options.shares.find(({ kind, assetIds }) => kind === "a" && assetIds?.includes(id));
   const pick = (fileId: string) => {
     const link = linkOf(fileId);
-    show(link ? formOfLink(options, link) : shareForm(options, "a", { fileId }));
+    if (link) show(formOfLink(options, link));
+    else if (form.link) show(shareForm(options, "a", { fileId }));
+    else show({ ...form, assetIds: new Set([fileId]) });
   };
   return (
     <PickGroup title={t("share.artifactPick")}>

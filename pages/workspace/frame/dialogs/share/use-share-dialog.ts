@@ -6,10 +6,12 @@ import { shareError } from "./share-errors.ts";
 import {
   type ArtifactHint,
   firstShareForm,
+  formAgain,
   formOfLink,
   type ShareForm,
   shareChoice,
   shareForm,
+  type ShareMode,
   shareSettings,
 } from "./share-form.ts";
 
@@ -19,6 +21,8 @@ const copiedFor = 1800;
 interface Shown {
   options: ShareOptions;
   form: ShareForm;
+  /** Of the other way to share, which the user has looked at before. */
+  left?: ShareForm;
 }
 
 async function readOptions(
@@ -48,6 +52,10 @@ function useCopiedLink(onFailure: () => void) {
   };
   return { copied: copied?.link, copy };
 }
+
+/** Also when there is none, for which nothing can have changed. */
+const isThere = ({ shares }: ShareOptions, link: ShareRecord | undefined) =>
+  !link || shares.some(({ id }) => id === link.id);
 
 /** What was asked for may have been done although no answer came. */
 function publishedMeanwhile(
@@ -115,6 +123,8 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
     }
   };
 
+  const show = (shown: Omit<Shown, "left">) => setShown((before) => ({ ...before, ...shown }));
+
   const showLink = async ({ options }: Shown, link: ShareRecord, isNew: boolean) => {
     const others = options.shares.filter(({ id }) => id !== link.id);
     // The link is made, whether or not it can be read again.
@@ -122,7 +132,7 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
       return { ...options, shares: [...others, link] };
     });
     const newest = now.shares.find(({ id }) => id === link.id) ?? link;
-    setShown({ options: now, form: formOfLink(now, newest) });
+    show({ options: now, form: formOfLink(now, newest) });
     if (isNew) await copy("active", newest.url);
   };
 
@@ -136,9 +146,9 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
         if (made) await showLink(before, made, !link);
       } catch (failure) {
         const known = shareError(failure);
-        if (known && !known.isOutdated) {
+        if (known && !known.outdated) {
           setError(known.text);
-          if (known.needsReview) setShown({ options, form: { ...form, needsReview: true } });
+          if (known.needsReview) show({ options, form: { ...form, needsReview: true } });
           return;
         }
         const now = await readAgain();
@@ -148,7 +158,9 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
           await showLink({ options: now, form }, made, !link);
           return;
         }
-        setShown({ options: now, form: known ? shareForm(now, form.mode) : form });
+        // What leaves with the next attempt is what the user has ticked.
+        const isLinkOther = known?.outdated === "link" || !isThere(now, link);
+        show({ options: now, form: isLinkOther ? formAgain(now, form) : form });
         setError(known?.text ?? "share.publishFailed");
       }
     });
@@ -160,21 +172,39 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
         ...options,
         shares: options.shares.filter(({ id }) => id !== link?.id),
       };
+      let hasFailed = false;
       try {
         const take = store.api?.shares?.revoke;
         if (!take || !link) throw new Error("No link can be taken back here.");
         await take(link.id);
       } catch {
-        const now = await readAgain();
-        if (!now) return;
-        const isGone = !now.shares.some(({ id }) => id === link?.id);
-        setShown({ options: now, form: isGone ? shareForm(now, mode) : form });
-        if (!isGone) setError("share.revokeFailed");
+        hasFailed = true;
+      }
+      const now = hasFailed
+        ? await readAgain()
+        : await readOptions(store, chatId).catch(() => without);
+      if (!now) return;
+      if (hasFailed && isThere(now, link)) {
+        show({ options: now, form });
+        setError("share.revokeFailed");
         return;
       }
-      const now = await readOptions(store, chatId).catch(() => without);
-      setShown({ options: now, form: shareForm(now, mode) });
+      const other = now.shares.find(({ kind }) => kind === mode);
+      show({ options: now, form: other ? formOfLink(now, other) : formAgain(now, form) });
     });
+
+  const chooseMode = (mode: ShareMode) => {
+    setError(undefined);
+    setShown((now) => {
+      if (!now || now.form.mode === mode) return now;
+      const { options, form, left } = now;
+      return {
+        options,
+        form: left ? formAgain(options, left) : shareForm(options, mode),
+        left: form,
+      };
+    });
+  };
 
   // The same at each drawing, so that thousands of messages stand still.
   const change = useCallback(
@@ -194,6 +224,7 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
       setShown((now) => now && { ...now, form });
     },
     change,
+    chooseMode,
     publish,
     revoke,
     copied,
