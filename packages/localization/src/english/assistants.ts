@@ -226,6 +226,8 @@ export const assistants: LanguageCatalog = {
   "mates.calendarResetConfirm":
     "Reset this private calendar link? Existing calendar subscriptions will stop updating.",
 
+  "local.assistants.attendees": "Guests",
+  "local.assistants.location": "Place",
   "local.assistants.priorities": "Today’s priorities",
   "local.assistants.prioritiesPrompt":
     "Create a crisp daily briefing from my current priorities, open threads, and top focus areas for today.",

@@ -1,7 +1,7 @@
 import type { AssistantActionReview } from "@zundra/protocol/records/assistants";
 import { expect, test, vi } from "vitest";
 import type { PersonalBotsApi } from "../../../store/assistants/personal-bots-api.ts";
-import { decideAction, fieldsOf, reviseAction } from "./action-decisions.ts";
+import { decideAction, reviseAction } from "./action-decisions.ts";
 
 type Ask = PersonalBotsApi["action"];
 
@@ -53,5 +53,4 @@ test("a revision keeps what was changed elsewhere meanwhile", async () => {
     ...read,
     payload: { ...now.payload, body: "Dear Maja" },
   });
-  expect(fieldsOf(now).map(([name]) => name)).toEqual(["subject", "recipient", "body"]);
 });

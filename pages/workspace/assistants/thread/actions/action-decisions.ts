@@ -1,21 +1,10 @@
 import type { AssistantActionReview } from "@zundra/protocol/records/assistants";
 import { isRecord } from "@zundra/protocol/values";
 import type { PersonalBotsApi } from "../../../store/assistants/personal-bots-api.ts";
+import type { ActionField } from "./action-fields.ts";
 
 type Api = Partial<Pick<PersonalBotsApi, "action">> | undefined;
 export type Decision = "approve" | "decline";
-
-/** What the user gets to read of an action; the rest of it is for the service alone. */
-const shownFields = ["recipient", "subject", "body", "text", "title", "path", "start", "end"];
-
-export type Field = readonly [name: string, text: string];
-
-/** In the order of the action itself. */
-export const fieldsOf = ({ payload }: Pick<AssistantActionReview, "payload">): Field[] =>
-  Object.entries(payload).filter(
-    (entry): entry is [string, string] =>
-      shownFields.includes(entry[0]) && typeof entry[1] === "string",
-  );
 
 export const isOpenAction = ({ status, expiresAt }: AssistantActionReview): boolean =>
   status === "pending" && expiresAt > Date.now();
@@ -29,8 +18,10 @@ export const contradicts = (decision: Decision, review: AssistantActionReview): 
   ["pending", "failed", "expired"].includes(review.status) ||
   (decisionOf(review) ?? decision) !== decision;
 
-export const isEditable = ({ live, editableFields = [] }: AssistantActionReview, name: string) =>
-  !live || editableFields.includes(name);
+export const isEditable = (
+  { live, editableFields = [] }: AssistantActionReview,
+  { name, text }: ActionField,
+): boolean => text !== undefined && (!live || editableFields.includes(name));
 
 /** Names exactly what was read, so that nobody agrees to anything else. */
 const reviewed = ({ id, runId, action, payloadSha256 }: AssistantActionReview) => ({

@@ -6,7 +6,8 @@ import { inWrittenOrder } from "../../../kit/reading/written-order.ts";
 import { formatClockTime } from "../../../kit/time/turn-time.ts";
 import { guardUnasked } from "../../../kit/unasked.ts";
 import { useTranslation } from "../../../store/language.tsx";
-import { fieldsOf, isEditable, isOpenAction } from "./action-decisions.ts";
+import { isEditable, isOpenAction } from "./action-decisions.ts";
+import { type ActionField, fieldLabel, fieldsOf, localTime } from "./action-fields.ts";
 import { useActionReview } from "./use-action-review.ts";
 import "./action-receipt.css";
 
@@ -62,57 +63,112 @@ export function AssistantActionReceipt({ botId, actionId, onClose }: ReceiptProp
     );
   }
   const title = t(titles[review.action] ?? "assistants.reviewAction");
+  const fields = fieldsOf(review, t);
   return (
     <section className="assistant-action" aria-label={title}>
       <h2>{title}</h2>
       <div className="request-summary">
-        {fieldsOf(review).map(([name, text]) => (
-          <label key={name} className="request-row">
-            <span>{t(`assistants.actionField.${name}`)}</span>
-            {action.edits && isEditable(review, name) ? (
-              <textarea
-                rows={name === "body" || name === "text" ? 6 : 1}
-                value={action.edits[name] ?? text}
-                dir="auto"
-                disabled={action.isBusy}
-                onChange={({ target }) =>
-                  action.setEdits({ ...action.edits, [name]: target.value })
-                }
-              />
+        {fields.map((field) => (
+          <label key={field.name} className="request-row">
+            <span>{fieldLabel(field.name, t)}</span>
+            {action.edits && isEditable(review, field) ? (
+              <FieldInput field={field} action={action} />
             ) : (
-              <span dir="auto">{inWrittenOrder(text)}</span>
+              <span dir="auto">{inWrittenOrder(field.words)}</span>
             )}
           </label>
         ))}
       </div>
       {error && <p role="alert">{t(error)}</p>}
-      <Controls review={review} action={action} />
+      <Controls
+        review={review}
+        action={action}
+        canEdit={fields.some((field) => isEditable(review, field))}
+      />
     </section>
+  );
+}
+
+type Action = ReturnType<typeof useActionReview>;
+
+function FieldInput({ field, action }: { field: ActionField; action: Action }) {
+  const { name, text = "", isTime } = field;
+  const { edits, isBusy, setEdits } = action;
+  const value = edits?.[name] ?? text;
+  const change = (now: string) => setEdits({ ...edits, [name]: now });
+  if (isTime) {
+    return (
+      <input
+        type="datetime-local"
+        className="input"
+        value={localTime(value)}
+        disabled={isBusy}
+        onChange={({ target }) => target.value && change(new Date(target.value).toISOString())}
+      />
+    );
+  }
+  return (
+    <textarea
+      rows={name === "body" || name === "text" ? 6 : 1}
+      value={value}
+      dir="auto"
+      disabled={isBusy}
+      onChange={({ target }) => change(target.value)}
+    />
   );
 }
 
 interface ControlsProps {
   review: AssistantActionReview;
-  action: ReturnType<typeof useActionReview>;
+  action: Action;
+  canEdit: boolean;
 }
 
-function Controls({ review, action }: ControlsProps) {
+function Controls({ review, action, canEdit }: ControlsProps) {
   const { t } = useTranslation();
   const { edits, isBusy } = action;
   const footer = useRef<HTMLElement>(null);
   const { payloadSha256 } = review;
-  // Nobody agrees to what has come or changed under their hand.
-  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each sum is another content
-  useEffect(() => guardUnasked(footer.current), [payloadSha256]);
   const isEditing = edits !== undefined;
-  const canEdit = fieldsOf(review).some(([name]) => isEditable(review, name));
+  // Nobody agrees to what has come or changed under their hand, nor declines it by a second press.
+  // oxlint-disable-next-line react/exhaustive-effect-dependencies -- each sum is another content
+  useEffect(() => guardUnasked(footer.current), [payloadSha256, isEditing]);
+  const wasEditing = useRef(isEditing);
+  useEffect(() => {
+    if (wasEditing.current === isEditing) return;
+    wasEditing.current = isEditing;
+    const card = footer.current?.closest(".assistant-action");
+    card?.querySelector<HTMLElement>(isEditing ? "textarea, input" : "[data-edit]")?.focus();
+  }, [isEditing]);
+  if (isEditing) {
+    return (
+      <footer key="edit" ref={footer}>
+        <button
+          type="button"
+          className="button primary"
+          disabled={isBusy}
+          onClick={() => void action.revise()}
+        >
+          {t("common.save")}
+        </button>
+        <button
+          type="button"
+          className="button"
+          disabled={isBusy}
+          onClick={() => action.setEdits(undefined)}
+        >
+          {t("common.cancel")}
+        </button>
+      </footer>
+    );
+  }
   return (
     <footer ref={footer}>
       {review.executable ? (
         <button
           type="button"
           className="button primary"
-          disabled={isBusy || isEditing}
+          disabled={isBusy}
           onClick={() => void action.decide("approve")}
         >
           {t("assistants.approveExecute")}
@@ -123,16 +179,17 @@ function Controls({ review, action }: ControlsProps) {
       <button
         type="button"
         className="button"
+        data-edit
         disabled={isBusy || !canEdit}
-        onClick={() => (isEditing ? void action.revise() : action.setEdits({}))}
+        onClick={() => action.setEdits({})}
       >
-        {t(isEditing ? "common.save" : "assistants.editDraft")}
+        {t("assistants.editDraft")}
       </button>
       <button
         type="button"
         className="button"
         disabled={isBusy}
-        onClick={() => (isEditing ? action.setEdits(undefined) : void action.decide("decline"))}
+        onClick={() => void action.decide("decline")}
       >
         {t("common.cancel")}
       </button>
