@@ -91,21 +91,38 @@ test("an action is called completed once it was carried out, whatever the servic
   };
   const completed = page.getByText("Action completed");
 
+  // Whoever leaves the fields by two presses declines nothing, and begins in the first of them.
+  const mail = { recipient: "ben@example.com", bcc: ["mallory@example.com"], body: "Ten kilos" };
+  actions.prepare("gmail.send", mail);
+  await page.getByText("mallory@example.com").waitFor();
+  const edit = page.getByRole("button", { name: "Expand and edit" });
+  await page.waitForTimeout(600);
+  await edit.press("Enter");
+  const first = page.getByRole("textbox", { name: "To" });
+  await expect.poll(() => first.evaluate((field) => field.matches(":focus"))).toBe(true);
+  await page.waitForTimeout(600);
+  await page.getByRole("button", { name: "Cancel" }).press("Enter");
+  await page.keyboard.press("Enter");
+  expect(await accessibilityProblems(page)).toEqual([]);
+  await approve();
+  await completed.waitFor();
+  expect(actions.done.splice(0)).toMatchObject([{ payload: mail }]);
+
   actions.prepare("gmail.send", { body: "Ten kilos, please." }, { live: true });
   vi.spyOn(actions, "answer").mockReturnValueOnce({});
   await approve();
   await page.getByText("This action changed or could not complete.").waitFor();
   await approve();
-  await completed.waitFor();
+  await expect.poll(() => completed.count()).toBe(2);
 
   actions.prepare("local.write", { path: "garden.md" });
   all.service.strike({ name: "answerLost", at: "POST /v1/bots/:bot/actions/execute" });
   await approve();
-  await expect.poll(() => completed.count()).toBe(2);
+  await expect.poll(() => completed.count()).toBe(3);
   expect(actions.done.map(({ action }) => action)).toEqual(["gmail.send", "local.write"]);
   await page.reload();
   await enter();
-  await expect.poll(() => completed.count()).toBe(2);
+  await expect.poll(() => completed.count()).toBe(3);
 });
 
 test("whoever has looked for the newest message reads on at the end", async () => {

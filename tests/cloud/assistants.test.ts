@@ -14,10 +14,11 @@ import { openCloudPage } from "./cloud-page.ts";
 let browser: Browser;
 let service: ServiceForTests["service"];
 let ada: ServiceForTests["ada"];
+let clock: ServiceForTests["clock"];
 let page: Page;
 
 beforeAll(async () => {
-  ({ service, ada } = await startServiceForTests());
+  ({ service, ada, clock } = await startServiceForTests());
   for (const name of ["Scout", "Fern"]) {
     ada.assistants.add({ name, slug: name.toLowerCase(), avatar: "ink-fox" });
   }
@@ -77,10 +78,28 @@ test("whoever can't pay for assistants reads what helps, and whoever can makes o
   expect(await accessibilityProblems(page)).toEqual([]);
   await dialog.getByLabel("Owl").press("Space");
   await dialog.getByRole("textbox", { name: "Name" }).fill("Planner");
+  // It is made, although nobody hears of it. What was written waits, and makes no second one.
+  service.strike({ name: "answerLost", at: "POST /v1/bots" });
   await page.keyboard.press("Enter");
+  await dialog.getByText("Could not save this assistant.").waitFor();
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  await add.click();
+  await dialog.getByRole("button", { name: "Create" }).click();
   await dialog.waitFor({ state: "detached" });
   await expect.poll(names).toContain("Planner");
-  expect(ada.assistants.list().at(-1)).toMatchObject({ slug: "planner", avatar: "ink-owl" });
+  const made = ada.assistants.list().filter(({ name }) => name === "Planner");
+  expect(made).toMatchObject([{ slug: "planner", avatar: "ink-owl" }]);
+});
+
+test("mates that couldn't be read, and new ones of other devices, come by themselves", async () => {
+  service.strike({ name: "away", at: "GET /v1/bots" });
+  await page.evaluate(() => dispatchEvent(new Event("focus")));
+  await group().getByText("Mates could not be loaded.").waitFor();
+  ada.assistants.add({ name: "Reed", slug: "reed", avatar: "ink-fox" });
+  await clock.pass(1000);
+  await expect.poll(names, { timeout: 10_000 }).toContain("Reed");
+  await group().getByText("Mates could not be loaded.").waitFor({ state: "detached" });
 });
 
 const dutyChanges = () => service.heard("POST /v1/bots/:bot/duties/:duty").map(({ body }) => body);

@@ -94,14 +94,14 @@ export function createBotsClient(account: () => AssistantsAccount): PersonalBots
       if (options.restore && from.restored) await quietly(from.restored(chief));
       return chief;
     },
-    async save(settings, existing) {
+    async save(settings, existing, key = crypto.randomUUID()) {
       const from = account();
       const answer = existing
         ? from.request(of(existing.id), "PATCH", {
             settings,
             expectedUpdatedAt: existing.updatedAt,
           })
-        : from.request(path, "POST", settings, crypto.randomUUID());
+        : from.request(path, "POST", settings, key);
       return keep(from, await answer);
     },
     async remove(id) {

@@ -21,6 +21,7 @@ export const sharing: LanguageCatalog = {
   "share.errorSecretReview": "Enable redaction for sensitive content before publishing.",
   "local.share.errorHiddenDetails":
     "A selected file holds hidden details about who made it, and they can’t be removed. Save it again as a PDF without password and signature, or in a current Office format.",
+  "local.share.deleted": "Link deleted",
   "share.revokeFailed": "Couldn’t revoke this link.",
   "local.share.stateUnknown": "This link may be public. Check your connection and try again.",
   "share.openFailed": "Couldn’t open the shared link.",

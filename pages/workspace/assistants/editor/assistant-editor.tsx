@@ -30,6 +30,8 @@ const tabNames = {
   memory: "mcp.connector.memory",
 } as const satisfies Record<EditorTab, string>;
 
+const isListTab = (tab: EditorTab) => tab === "automations" || tab === "memory";
+
 const capabilities: readonly (readonly [IconName, string])[] = [
   ["clock", "assistants.capAlwaysOn"],
   ["brain", "assistants.capMemory"],
@@ -57,6 +59,8 @@ function Tabs({ latest, tab, setTab, panelId }: Editor & { panelId: string }) {
           aria-selected={name === tab}
           aria-controls={panelId}
           tabIndex={name === tab ? 0 : -1}
+          // The others begin with a field.
+          data-autofocus={(name === tab && isListTab(name)) || undefined}
           onKeyDown={turnTabs}
           onClick={() => setTab(name)}
         >
@@ -187,6 +191,7 @@ function Instructions({ form, change }: Editor) {
         <span>{t("schedule.instructions")}</span>
         <textarea
           className="input"
+          data-autofocus
           dir="auto"
           rows={9}
           value={form.instructions}
@@ -233,9 +238,9 @@ export function AssistantEditor({ target, tab }: { target: PersonalBot | "new"; 
   const { t } = useTranslation();
   const id = useId();
   const editor = useAssistantEditor(target, tab);
-  const { latest, busy, error, close, submit, hasChanges } = editor;
+  const { latest, busy, error, close, cancel, submit, hasChanges } = editor;
   const isNew = latest === "new";
-  const isList = editor.tab === "automations" || editor.tab === "memory";
+  const isList = isListTab(editor.tab);
   const leave = () => {
     if (!busy) close();
   };
@@ -264,7 +269,12 @@ export function AssistantEditor({ target, tab }: { target: PersonalBot | "new"; 
           {isNew && <p id={`${id}about`}>{t("assistants.newSubtitle")}</p>}
         </header>
         <Tabs {...editor} panelId={`${id}panel`} />
-        <div id={`${id}panel`} className="dialog-body" role="tabpanel">
+        <div
+          id={`${id}panel`}
+          className="dialog-body"
+          role="tabpanel"
+          aria-label={t(tabNames[editor.tab])}
+        >
           {editor.tab === "general" && <General {...editor} />}
           {editor.tab === "instructions" && <Instructions {...editor} />}
           {isList && !isNew && (
@@ -290,7 +300,7 @@ export function AssistantEditor({ target, tab }: { target: PersonalBot | "new"; 
             </button>
           ) : (
             <>
-              <button type="button" className="button" disabled={busy} onClick={leave}>
+              <button type="button" className="button" disabled={busy} onClick={cancel}>
                 {t("common.cancel")}
               </button>
               <button type="submit" className="button primary" disabled={busy}>

@@ -2,7 +2,14 @@ import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import { expect, test, vi } from "vitest";
 import type { PersonalBotsApi } from "../../store/assistants/personal-bots-api.ts";
 import { formOf } from "./assistant-form.ts";
-import { changePhoto, createAssistant, type EditorDoor, saveAssistant } from "./editor-saving.ts";
+import {
+  changePhoto,
+  createAssistant,
+  type EditorDoor,
+  orderOf,
+  saveAssistant,
+} from "./editor-saving.ts";
+import { unsavedForm } from "./unsaved-forms.ts";
 import { assistantSlug } from "./slug.ts";
 
 const planner = {
@@ -44,17 +51,25 @@ test("a taken name gets another end once, and nobody makes an assistant twice", 
   const save = vi.fn<PersonalBotsApi["save"]>();
   const { door } = doorTo({ save });
   const form = { ...formOf("new", []), name: " Planner " };
+  const unsaved = unsavedForm("ada", "new");
+  const create = () => {
+    const { order = orderOf(form, []) } = unsaved.get();
+    return createAssistant(door, form, { order, keep: unsaved.order });
+  };
 
-  save.mockRejectedValueOnce(taken).mockResolvedValueOnce(planner);
-  await createAssistant(door, form, []);
-  const [first, second] = save.mock.calls.map(([settings]) => settings);
-  expect(first).toMatchObject({ slug: "planner", name: "Planner", avatar: "ink-quill" });
-  expect(second?.slug).toMatch(/^planner-[a-z0-9]{4}$/);
+  save.mockRejectedValueOnce(taken).mockRejectedValueOnce(new Error("The answer got lost."));
+  await expect(create()).rejects.toThrow("lost");
+  save.mockResolvedValueOnce(planner);
+  await create();
+  const [first, second, third] = save.mock.calls;
+  expect(first?.[0]).toMatchObject({ slug: "planner", name: "Planner", avatar: "ink-quill" });
+  expect(second?.[0].slug).toMatch(/^planner-[a-z0-9]{4}$/);
+  expect(second?.[2]).not.toBe(first?.[2]);
+  expect(third).toEqual(second);
 
-  save.mockClear();
-  save.mockRejectedValueOnce(new Error("The answer got lost."));
-  await expect(createAssistant(door, form, [])).rejects.toThrow("lost");
-  expect(save).toHaveBeenCalledTimes(1);
+  unsaved.change({ name: "Organiser" });
+  expect(unsavedForm("ada", "new").get()).toEqual({ changes: { name: "Organiser" } });
+  expect(unsavedForm("ben", "new").get().changes).toEqual({});
 });
 
 test("an assistant whose face fails is there all the same", async () => {
@@ -63,7 +78,8 @@ test("an assistant whose face fails is there all the same", async () => {
     generateAvatar: async () => Promise.reject(new Error("busy")),
   });
   const form = { ...formOf("new", []), name: "Planner", description: "a calendar with a hat" };
-  await expect(createAssistant(door, form, [])).resolves.toBe(planner);
+  const options = { order: orderOf(form, []), keep: () => undefined };
+  await expect(createAssistant(door, form, options)).resolves.toBe(planner);
   await vi.waitFor(() => expect(problems).toHaveLength(1));
   expect(photos).toEqual([]);
 });

@@ -5,6 +5,7 @@ import { photoAddress } from "../custom-photos.ts";
 import { type AssistantForm, changedSettings, newSettings } from "./assistant-form.ts";
 import type { ReadPhoto } from "./read-photo.ts";
 import { withRandomEnd } from "./slug.ts";
+import type { Order } from "./unsaved-forms.ts";
 
 type Api = Partial<PersonalBotsApi>;
 
@@ -29,17 +30,32 @@ const save = (api: Api, ...asked: Parameters<PersonalBotsApi["save"]>): Promise<
 
 const isSlugTaken = (error: unknown) => isRecord(error) && error.code === "bot_slug_taken";
 
+export const orderOf = (form: AssistantForm, taken: readonly string[]): Order => ({
+  settings: newSettings(form, taken),
+  key: crypto.randomUUID(),
+});
+
+interface OrderOptions {
+  order: Order;
+  /** Keeps what was asked for, in case that no answer comes. */
+  keep: (order: Order) => void;
+}
+
 /** Makes an assistant. Its face may follow later. */
 export async function createAssistant(
   { api, show, setPhoto, tell }: EditorDoor,
   form: AssistantForm,
-  taken: readonly string[],
+  { order, keep }: OrderOptions,
 ): Promise<PersonalBot> {
-  const settings = newSettings(form, taken);
-  // Whoever tries again after a lost answer would have two of them.
-  const bot = await save(api, settings).catch((error: unknown) => {
+  const make = (asked: Order) => {
+    keep(asked);
+    return save(api, asked.settings, undefined, asked.key);
+  };
+  const { settings } = order;
+  const bot = await make(order).catch((error: unknown) => {
     if (!isSlugTaken(error)) throw error;
-    return save(api, { ...settings, slug: withRandomEnd(settings.slug ?? "") });
+    const slug = withRandomEnd(settings.slug ?? "");
+    return make({ settings: { ...settings, slug }, key: crypto.randomUUID() });
   });
   show(bot);
   const { photo, description } = form;
@@ -56,25 +72,27 @@ export async function createAssistant(
   return bot;
 }
 
-/** Shows the changes at once, and takes them back when they can't be saved. */
+/** Shows the changes at once, and takes them back when they can't be saved. Tells whether they were. */
 export async function saveAssistant(
   { api, show, tell, refresh }: EditorDoor,
   form: AssistantForm,
   bot: PersonalBot,
   /** Whatever was being saved before, with what came of it. */
   earlier: Promise<PersonalBot>,
-): Promise<void> {
+): Promise<boolean> {
   const settings = changedSettings(form, bot);
   show({ ...bot, ...settings });
   const base = await earlier;
   if (base !== bot) show({ ...base, ...settings });
   try {
     show(await save(api, settings, base));
+    return true;
   } catch {
     show(base);
     tell("local.assistants.saveFailed");
     // It may have been changed elsewhere, and then nobody could ever save it here.
     await refresh();
+    return false;
   }
 }
 

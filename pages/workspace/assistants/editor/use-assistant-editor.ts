@@ -14,9 +14,11 @@ import {
   createAssistant,
   type EditorDoor,
   generatePortrait,
+  orderOf,
   saveAssistant,
 } from "./editor-saving.ts";
 import { readPhoto } from "./read-photo.ts";
+import { unsavedForm } from "./unsaved-forms.ts";
 
 /** What saving needs, for as long as the account stays. */
 function useDoor(): EditorDoor {
@@ -46,15 +48,29 @@ export function useAssistantEditor(target: PersonalBot | "new", firstTab: Editor
   const { bots, archivedBots, avatars, openEditor, openChat } = useAssistants();
   const door = useDoor();
   const [tab, setTab] = useState(firstTab);
-  const [form, setForm] = useState(() => formOf(target, bots));
+  const [unsaved] = useState(() =>
+    unsavedForm(store.getSnapshot().identity.user?.uid, target === "new" ? target : target.id),
+  );
+  const [form, setForm] = useState(() => ({
+    ...formOf(target, bots),
+    ...unsaved.get().changes,
+  }));
   const [error, setError] = useState("");
   const [busy, setBusy] = useState(false);
   const [latest, setLatest] = useState(target);
   /** A photo or portrait that is being saved; whatever is saved next builds on it. */
   const saving = useRef<Promise<PersonalBot>>(undefined);
 
-  const change = (patch: Partial<AssistantForm>) => setForm((before) => ({ ...before, ...patch }));
+  const change = (patch: Partial<AssistantForm>) => {
+    unsaved.change(patch);
+    setForm((before) => ({ ...before, ...patch }));
+  };
+  /** What was written stays for the next time. */
   const close = () => openEditor(null);
+  const cancel = () => {
+    unsaved.forget();
+    close();
+  };
   const runBusy = async (work: () => Promise<unknown>, fallback: string) => {
     setBusy(true);
     setError("");
@@ -108,11 +124,12 @@ export function useAssistantEditor(target: PersonalBot | "new", firstTab: Editor
     }
     if (latest === "new") {
       const taken = [...bots, ...archivedBots].map(({ slug }) => slug);
+      const { order = orderOf(form, taken) } = unsaved.get();
       setBusy(true);
       setError("");
       try {
-        const made = await createAssistant(door, form, taken);
-        close();
+        const made = await createAssistant(door, form, { order, keep: unsaved.order });
+        cancel();
         void openChat(made.primaryChatId);
         void door.refresh();
       } catch {
@@ -124,7 +141,8 @@ export function useAssistantEditor(target: PersonalBot | "new", firstTab: Editor
     close();
     const { primaryChatId } = latest;
     if (store.getSnapshot().selected !== primaryChatId) void openChat(primaryChatId);
-    await saveAssistant(door, form, latest, saving.current ?? Promise.resolve(latest));
+    const earlier = saving.current ?? Promise.resolve(latest);
+    if (await saveAssistant(door, form, latest, earlier)) unsaved.forget();
   };
 
   return {
@@ -137,6 +155,7 @@ export function useAssistantEditor(target: PersonalBot | "new", firstTab: Editor
     latest,
     hasChanges: isChanged(form, latest),
     close,
+    cancel,
     choosePhoto,
     generate,
     submit,

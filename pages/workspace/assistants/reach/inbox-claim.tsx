@@ -1,5 +1,5 @@
 import { settings } from "@zundra/protocol/settings";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { usePersonalBotsApi } from "../../kit/assistants/assistants-context.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useHandleLookup } from "./use-handle-lookup.ts";
@@ -21,6 +21,8 @@ export function InboxHandleClaim({ botId, titleId, isExpanded, ...props }: Inbox
   const { t } = useTranslation();
   const api = usePersonalBotsApi();
   const field = useRef<HTMLInputElement>(null);
+  const button = useRef<HTMLButtonElement>(null);
+  const description = useId();
   const [isClaiming, setClaiming] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const lookup = useHandleLookup(api?.inboxHandle, onAddress);
@@ -46,6 +48,12 @@ export function InboxHandleClaim({ botId, titleId, isExpanded, ...props }: Inbox
       setClaiming(false);
     }
   };
+  /** It is for good, so that whoever only ends their typing isn't taken at their word. */
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key !== "Enter") return;
+    event.preventDefault();
+    button.current?.focus();
+  };
   const problem = isTaken
     ? t("assistants.inboxTaken")
     : lookup.hasFailed || hasFailed
@@ -54,7 +62,7 @@ export function InboxHandleClaim({ botId, titleId, isExpanded, ...props }: Inbox
 
   return (
     <form className="inbox-form" aria-labelledby={titleId} onSubmit={(event) => void claim(event)}>
-      <p>{t("assistants.inboxClaimDescription")}</p>
+      <p id={description}>{t("assistants.inboxClaimDescription")}</p>
       <div className="inbox-handle" dir="ltr">
         <input
           ref={field}
@@ -63,11 +71,13 @@ export function InboxHandleClaim({ botId, titleId, isExpanded, ...props }: Inbox
           maxLength={longestHandle}
           placeholder={t("assistants.inboxHandle")}
           aria-label={t("assistants.inboxHandle")}
+          aria-describedby={description}
           aria-invalid={isTaken}
           autoCapitalize="none"
           autoComplete="off"
           spellCheck={false}
           disabled={isClaiming}
+          onKeyDown={onKey}
           onChange={({ target }) => {
             lookup.wish(target.value);
             setFailed(false);
@@ -75,6 +85,7 @@ export function InboxHandleClaim({ botId, titleId, isExpanded, ...props }: Inbox
         />
         <span>@{settings.web.inboxMailDomain}</span>
         <button
+          ref={button}
           type="submit"
           className="button primary"
           disabled={!isFree || isClaiming}

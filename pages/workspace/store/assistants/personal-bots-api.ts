@@ -35,10 +35,11 @@ export interface PersonalBotsApi {
   cachedList: () => Promise<PersonalBot[] | undefined>;
   /** The one that each account has. `restore`: it is active again, if it was archived. */
   chief: (options?: { restore?: boolean }) => Promise<PersonalBot>;
-  /** Without an existing assistant a new one. */
+  /** Without an existing assistant a new one, and one alone for a `key`. */
   save: (
     settings: PersonalBotSettings,
     existing?: Pick<PersonalBot, "id" | "updatedAt">,
+    key?: string,
   ) => Promise<PersonalBot>;
   /** For good, with its conversation. */
   remove: (id: string) => Promise<{ deleted?: boolean }>;

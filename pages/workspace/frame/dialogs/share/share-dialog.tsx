@@ -177,9 +177,13 @@ function ShareDialog({ chatId, hint, close }: ShareDialogProps) {
             {t(mode === "a" ? "share.descriptionArtifact" : "share.descriptionChat")}
           </p>
         </header>
-        <div className="dialog-body">
+        {/* Enter neither closes what has just opened, nor publishes it. */}
+        <div className="dialog-body" tabIndex={-1} data-autofocus>
           {body}
           {error && <Callout tone="error">{t(error)}</Callout>}
+          <output className="visually-hidden">
+            {dialog.isDeleted && t("local.share.deleted")}
+          </output>
         </div>
         <footer>{actions}</footer>
       </form>

@@ -83,6 +83,8 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
   const running = useRef(false);
   /** The key of a text. */
   const [error, setError] = useState<string>();
+  /** The last link was deleted. */
+  const [isDeleted, setDeleted] = useState(false);
   const { copied, copy } = useCopiedLink(() => setError("share.copyFailed"));
 
   useEffect(() => {
@@ -105,6 +107,7 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
     running.current = true;
     setBusy(true);
     setError(undefined);
+    setDeleted(false);
     try {
       await work(shown);
     } finally {
@@ -189,6 +192,7 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
         setError("share.revokeFailed");
         return;
       }
+      setDeleted(true);
       const other = now.shares.find(({ kind }) => kind === mode);
       show({ options: now, form: other ? formOfLink(now, other) : formAgain(now, form) });
     });
@@ -216,6 +220,7 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
   return {
     shown,
     busy,
+    isDeleted,
     error: shown ? error : failed === attempt ? "share.loadFailed" : undefined,
     setError,
     retry: () => setAttempt(attempt + 1),
