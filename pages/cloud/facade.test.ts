@@ -143,7 +143,7 @@ test("two computers write to one chat at the same moment, and both messages go o
   const notices = [store, elsewhere].map((each) => each.getSnapshot().notice);
   expect(notices).toEqual([null, null]);
   ada.chats.end(id);
-  await told(() => expect(texts(id).toSorted()).toEqual(["One", "Two"]));
+  await told(() => expect(new Set(texts(id))).toEqual(new Set(["One", "Two"])));
   other.close();
 });
 

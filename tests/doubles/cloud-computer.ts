@@ -60,8 +60,9 @@ export class CloudComputer {
             this.#isOnline
               ? new CloudDevice(this.#service, uid).request(path, method, body, key ?? undefined)
               : Promise.reject(new Error("The workspace service can't be reached.")),
-          selectedChat: (_uid, _chatId, title) =>
-            void (title !== undefined && this.titles.push(title)),
+          selectedChat: (_uid, _chatId, title) => {
+            if (title !== undefined) this.titles.push(title);
+          },
         },
       },
       service: { ...cloud, ...web, origin: url, streamOrigin: url },

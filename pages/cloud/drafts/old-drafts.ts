@@ -1,5 +1,5 @@
 import type { DraftEntry } from "@zundra/protocol/records/drafts";
-import { isRecord, recordsIn } from "@zundra/protocol/values";
+import { isRecord, recordsIn, textOf } from "@zundra/protocol/values";
 import type { CloudAccount } from "../facade-context.ts";
 import type { Differences } from "./compare-drafts.ts";
 import { isOnItsWay, messageOf, sharedEntry, usualConfig } from "./draft-cells.ts";
@@ -96,7 +96,7 @@ function oldList(currentKey: string, written: readonly ListedDraft[]): object {
   const entries = written.map(({ key, selected = null, draft, text, attachments }) => ({
     key: String(key),
     selected,
-    draft: String(draft ?? text ?? ""),
+    draft: textOf(draft ?? text),
     attachments: Array.isArray(attachments) ? attachments : [],
   }));
   const isTooLarge =

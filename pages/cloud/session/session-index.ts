@@ -75,8 +75,9 @@ export class SessionIndex {
   /** What is gone has been heard by now: the list doesn't tell it again from its beginning. */
   async #makeOwn(cache: WorkspaceCache, isFirst: boolean): Promise<void> {
     if ((await cache.metadata(readerName)) !== reader) {
-      const isReset = !isFirst && (await cache.resetIndexCursor(await cache.indexCursor()));
-      while (isReset && (await this.#readPage(cache, { isDone: true })));
+      if (!isFirst && (await cache.resetIndexCursor(await cache.indexCursor()))) {
+        while (await this.#readPage(cache, { isDone: true }));
+      }
       await cache.putMetadata(readerName, reader);
     }
     this.#isOwnReading = true;

@@ -157,9 +157,8 @@ export class SessionStream {
       try {
         const told: unknown = JSON.parse(String(data));
         const { success, data: message } = serverMessage.safeParse(told);
-        if (!success) return await this.#passOver(told);
-        if (message.type === "session.authenticated") clearTimeout(timer);
-        await this.#receive(message);
+        if (message?.type === "session.authenticated") clearTimeout(timer);
+        await (success ? this.#receive(message) : this.#passOver(told));
       } catch (error) {
         if (!isCurrent()) return;
         this.#parts.changes.report("stream", error);

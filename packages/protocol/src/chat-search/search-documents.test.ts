@@ -12,3 +12,9 @@ test("a long text of links that never end takes no longer than any other", () =>
   expect(withoutLocalLinks(text)).toBe(text);
   expect(deliveredFiles(text)).toEqual([]);
 });
+
+test("a delivered file is found, whatever follows it in the address", () => {
+  const links = ["report%20final.xlsx?x=1", "plan.pdf#page=2", 'notes.md "Notes"', "a.txt"];
+  const text = links.map((link) => `[file](sandbox:/mnt/data/${link})`).join(" ");
+  expect(deliveredFiles(text)).toEqual(["report final.xlsx", "plan.pdf", "notes.md"]);
+});

@@ -23,7 +23,7 @@ export function makeDocument(result: SearchResult, text: string, name = ""): Sea
 // No address goes past an open parenthesis that isn't closed: a megabyte of beginnings would take minutes.
 const localLink = /\[([^[\]]*)\]\((?:file:\/\/|sandbox:)(?:[^\s()]|\([^\s()]*\))*\)/gi;
 const deliverableLink =
-  /\[[^[\]]*\]\((?:file:\/\/|sandbox:)([^\s()?#]+\.(?:xlsx|xls|csv|tsv|pdf|docx|doc|pptx|ppt|html|svg|md|json|png|jpg|jpeg|webp|gif|mp3|wav|mp4|mov|zip))\)/gi;
+  /\[[^[\]]*\]\((?:file:\/\/|sandbox:)([^\s()?#]+\.(?:xlsx|xls|csv|tsv|pdf|docx|doc|pptx|ppt|html|svg|md|json|png|jpg|jpeg|webp|gif|mp3|wav|mp4|mov|zip))(?:[\s?#][^()]*)?\)/gi;
 
 /** A text as it is read: of links to files, only the words. */
 export const withoutLocalLinks = (text: string): string => text.replace(localLink, "$1").trim();

@@ -38,12 +38,23 @@ test("the text stays until the service has it, and arrives once", async () => {
 });
 
 test.each([
-  ["@Fern ", "@Fern "],
-  ["@Ferny Water?", ""],
-])("%j goes to no assistant, and leaves %j", async (draft, left) => {
+  ["@Fern ", "@Fern ", "error.emptyMessage"],
+  ["@Ferny Water?", "", undefined],
+])("%j goes to no assistant, and leaves %j", async (draft, left, notice) => {
   const { store, turns } = await open();
   store.composer.setDraft(draft);
   await store.sending.send();
   expect(turns()).toEqual([]);
   expect(store.getSnapshot()).toMatchObject({ selected: "chat", draft: left });
+  expect(store.getSnapshot().notice?.message).toBe(notice);
+});
+
+test("an assistant is also called by its name in addresses", async () => {
+  const { store, turns } = await open();
+  all.ada.assistants.add({ name: "Fern", slug: "fern-2" });
+  await store.assistants.refreshPersonalBots();
+  store.composer.setDraft("@fern-2 Water?");
+  await store.sending.send();
+  expect(turns()).toEqual([]);
+  expect(store.getSnapshot().selected).toBe(store.getSnapshot().personalBots.at(-1)?.primaryChatId);
 });

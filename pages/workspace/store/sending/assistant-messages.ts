@@ -1,3 +1,4 @@
+import type { Translate } from "@zundra/localization/strings";
 import { formatMention } from "@zundra/protocol/mentions";
 import type { PersonalBot } from "@zundra/protocol/records/assistants";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
@@ -13,7 +14,8 @@ import type { WorkspaceState } from "../workspace-state.ts";
 export interface AssistantMessagesOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
-  notices: Pick<Notices, "notifyError">;
+  translate: Translate;
+  notices: Pick<Notices, "notifyError" | "setNotice">;
   composer: Pick<Composer, "isCurrent" | "complete" | "change" | "takeFiles">;
   chats: Pick<Chats, "selectChat">;
 }
@@ -39,7 +41,7 @@ export class AssistantMessages {
 
   /** False when the message is for nobody but the chat. The composer is emptied once the service has it. */
   readonly sendToAssistant = async (capture: ComposerCapture): Promise<boolean> => {
-    const { api, state, notices, composer, chats } = this.#options;
+    const { api, state, translate, notices, composer, chats } = this.#options;
     const { session } = capture;
     const draft = capture.draft.trimStart();
     const send = api?.chats?.send;
@@ -50,7 +52,10 @@ export class AssistantMessages {
     if (!assistant || !isSameAccount()) return false;
     const { mention, primaryChatId } = assistant;
     const message = draft.slice(mention.length).trim();
-    if (!message) return true;
+    if (!message && capture.attachments.length === 0) {
+      notices.setNotice(translate("error.emptyMessage"), true);
+      return true;
+    }
 
     const known = this.#attempts.get(session);
     const attempt =
@@ -93,17 +98,20 @@ export class AssistantMessages {
   }
 }
 
-/** By the name that the user sees, whatever the service calls them. */
+/** By the name that the user sees, whatever the service calls them, or else by the one in their address. */
 function mentionedIn(draft: string, assistants: readonly PersonalBot[]) {
-  return assistants
-    .filter(({ status }) => status !== "archived")
-    .map(({ name, roleKind, primaryChatId }) => ({
-      mention: formatMention(assistantDisplayName(name, roleKind)),
-      primaryChatId,
-    }))
-    .find(
-      ({ mention }) => draft.startsWith(mention) && /^(?:\s|$)/.test(draft.slice(mention.length)),
-    );
+  const active = assistants.filter(({ status }) => status !== "archived");
+  const named = active.map(({ name, roleKind, primaryChatId }) => ({
+    mention: formatMention(assistantDisplayName(name, roleKind)),
+    primaryChatId,
+  }));
+  const addressed = active.map(({ slug, primaryChatId }) => ({
+    mention: formatMention(slug),
+    primaryChatId,
+  }));
+  return [...named, ...addressed].find(
+    ({ mention }) => draft.startsWith(mention) && /^(?:\s|$)/.test(draft.slice(mention.length)),
+  );
 }
 
 /** What was said last in the chat that the user writes in, for the assistant to read. */

@@ -41,7 +41,8 @@ function wordsOf(value: unknown, t: Translate): string {
     );
     return named.join(", ");
   }
-  return (isTime(value) && formatTurnTime(value)?.full) || String(value ?? "");
+  if (typeof value !== "string") return value === null ? "" : JSON.stringify(value);
+  return (isTime(value) && formatTurnTime(value)?.full) || value;
 }
 
 /** All that an action will do, in its own order: who approves it approves nothing unseen. */

@@ -55,7 +55,7 @@ export function shareForm(
   mode: ShareMode,
   chosen: { link?: ShareRecord | undefined; fileId?: string | undefined } = {},
 ): ShareForm {
-  const { turns, assets, shares } = options;
+  const { assets, shares } = options;
   const { fileId } = chosen;
   const ofMode = shares.filter(({ kind }) => kind === mode);
   const withFile = ofMode.find(({ assetIds }) => fileId && assetIds?.includes(fileId));
