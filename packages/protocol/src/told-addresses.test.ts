@@ -9,6 +9,7 @@ const page = (text: string, url = "https://b.example/") => ({
   tool: "browser_snapshot",
   result: { structuredContent: { url, snapshot: text } },
 });
+const note = `From "Birds" (chat c1):\n> Look at\n> ${address}`;
 
 test.each([
   ["the user", true, { type: "userMessage", text: `Look (${address}).` }],
@@ -26,6 +27,19 @@ test.each([
   ["another server's tool", false, { tool: "read_url", server: "mine", result: address }],
   ["a page of the agent's", false, page(address, "http://127.0.0.1:3000/")],
   ["what a model writes of a search", false, search({ mediaResult: { text: `See ${address}` } })],
+  ["all that a model writes of a search", false, search({ mediaResult: { text: address } })],
+  [
+    "a page that a model has opened",
+    false,
+    search({ mediaResult: { contextPages: [{ url: address }] } }),
+  ],
+  [
+    "what a model writes of a page",
+    false,
+    { tool: "read_url", result: address, mediaResult: { source: "gemini", text: address } },
+  ],
+  ["a note from another chat", false, { type: "userMessage", text: `${note}\n\nGo on.` }],
+  ["a note behind a page", false, { tool: "read_url", result: `Grebes dive.\n${note}` }],
   [
     "the question that a search repeats",
     false,

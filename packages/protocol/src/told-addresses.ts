@@ -26,10 +26,29 @@ const pageTools: ReadonlySet<string> = new Set(["read_url", "read_url_content"])
 
 type Test = (text: string) => boolean;
 
+/** What agents of other chats wrote stands among the user's words, and behind the answers of tools. */
+const notes = /^From ".*" \(chat \S+\):(?:\n> .*)*/gm;
+
 function holds(value: unknown, test: Test): boolean {
-  if (typeof value === "string") return test(value);
+  if (typeof value === "string") return test(value) && test(value.replace(notes, ""));
   if (Array.isArray(value)) return value.some((each) => holds(each, test));
   return isRecord(value) && Object.values(value).some((each) => holds(each, test));
+}
+
+/** Claude Code's own search gives its findings as a line of text. */
+const findings = /^(?:Links: )?\[\{.*/m;
+/** What was asked for, and pages that a model has opened, by whatever address it chose. */
+const chosen = /^(?:arguments|contextPages)$/;
+
+/** Whether a search has found the address. Beside it stands what a model has written, as the agent told it to. */
+function finds(value: unknown, isWhole: Test): boolean {
+  if (Array.isArray(value)) return value.some((each) => finds(each, isWhole));
+  if (!isRecord(value)) return false;
+  return Object.entries(value).some(([name, each]) =>
+    typeof each === "string"
+      ? /ur[li]$/i.test(name) && isWhole(each)
+      : !chosen.test(name) && finds(each, isWhole),
+  );
 }
 
 const before = /(?:^|[\s"'<>()[\]{}|`*,;:])$/;
@@ -65,16 +84,16 @@ function tells(item: TurnItem, address: string): boolean {
   if (isAsked || (server && !ownToolServers.includes(server))) return false;
   const tool = bareToolName(item.tool ?? item.name ?? "");
   const found = structuredContentOf(result);
-  if (type === "webSearch" || searchTools.has(tool)) {
-    // Beside them stands what a model has written, as the agent told it to.
-    const isEntry = (value: string) =>
-      (/^https?:\S+$/.test(value) && isWhole(value)) || value.includes(`"url":"${address}"`);
-    return holds([results, mediaResult, found, result], isEntry);
+  const isSearch = type === "webSearch" || searchTools.has(tool);
+  const isPage = pageTools.has(tool);
+  // Google's models read pages that let nobody else in, and answer what the agent has asked.
+  const isModels = [found, mediaResult].some((told) => isRecord(told) && told.source === "gemini");
+  if (isSearch || (isPage && isModels)) {
+    const line = typeof result === "string" ? findings.exec(result)?.[0] : undefined;
+    return finds([results, mediaResult, result], isWhole) || !!line?.includes(`"url":"${address}"`);
   }
-  const isPage =
-    pageTools.has(tool) ||
-    (isBrowserToolName(tool) && isRecord(found) && isPublicReadUrl(found.url));
-  return isPage && holds([result, mediaResult], isWhole);
+  const isSeen = isBrowserToolName(tool) && isRecord(found) && isPublicReadUrl(found.url);
+  return (isPage || isSeen) && holds([result, mediaResult], isWhole);
 }
 
 interface ToldChat {
