@@ -47,7 +47,11 @@ test.each<[string, Partial<Rights>, Deed, string, string]>([
 });
 
 test.each([
-  ["web_search", { query: "what is https://a.example" }, { kind: "toolLook" }],
+  ["web_search", { query: "Who dives?" }, { kind: "toolLook" }],
+  ["web_search", { query: "Read https://a.example/?k." }, open("https://a.example/?k")],
+  ["search_images", { sourceUrls: "a.example" }, open("a.example")],
+  ["read_document", { inputs: '[{"url":"a.example"}]' }, open("a.example")],
+  ["render_chart", { summary: "From https://a.example" }, { kind: "toolLook" }],
   ["read_url", { batch: [{ arguments: { url: "a.example" } }] }, open("a.example")],
   ["inspect_video", { video: " https://a.example/?k" }, open("https://a.example/?k")],
   ["google_workspace", { action: "drive_search" }, { kind: "toolLook" }],

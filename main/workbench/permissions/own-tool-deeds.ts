@@ -27,6 +27,9 @@ const readingActions: ReadonlyMap<string, readonly string[]> = new Map([
   ["google_workspace", ["drive_search", "drive_read", "calendar_list", "tasks_list"]],
 ]);
 
+/** They, or the models that they ask, open addresses. */
+const openingTools = /^(?:web_search|search_|read_(?:url|document)|inspect_|browser_open)/;
+
 /** What a call of one of the program's own tools does. `tool` is its bare name. */
 export function ownToolDeed(tool: string, args: unknown): Deed {
   // Whoever writes to another chat is asked about by the message, once that is known.
@@ -34,7 +37,7 @@ export function ownToolDeed(tool: string, args: unknown): Deed {
   const action = isRecord(args) ? trimmedText(args.action) : "";
   if (readingActions.get(tool)?.includes(action)) return { kind: "toolLook" };
   const kind = kinds.get(tool) ?? "toolAct";
-  const addresses = kind === "toolLook" ? addressesIn(args) : [];
+  const addresses = openingTools.test(tool) ? addressesIn(args) : [];
   if (addresses.length > 0) return { kind: "openTold", addresses, ...inOneServer(addresses) };
   // Before anything final, the browser asks by itself.
   return { kind, ...(tool.startsWith("browser_") && { askedOnceAs: "clicks" }) };
@@ -46,12 +49,29 @@ function inOneServer([first = "", ...more]: readonly string[]): Pick<Deed, "aske
   return url && isLoopbackHost(url.hostname) ? { askedOnceAs: url.origin } : {};
 }
 
-/** Wherever they stand: calls can be batches of others. */
+/**
+ * Wherever they stand: calls can be batches of others, tools also take lists that are written as a text, and a model
+ * that searches or reads opens what its question names.
+ */
 function addressesIn(value: unknown, name = ""): string[] {
   if (typeof value === "string") {
-    return /^urls?$/.test(name) || /^\s*https?:\/\//i.test(value) ? [value.trim()] : [];
+    const written = listIn(value);
+    if (written) return addressesIn(written, name);
+    const text = value.trim();
+    if (/urls?$/i.test(name) || /^https?:\S+$/i.test(text)) return [text];
+    const named = text.match(/https?:\/\/[^\s<>"']+/gi) ?? [];
+    return named.map((address) => address.replace(/[.,;:!?)\]}]+$/, ""));
   }
   if (Array.isArray(value)) return value.flatMap((each) => addressesIn(each, name));
   if (!isRecord(value)) return [];
   return Object.entries(value).flatMap(([key, each]) => addressesIn(each, key));
+}
+
+function listIn(text: string): unknown {
+  if (!/^\s*[[{]/.test(text)) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }
