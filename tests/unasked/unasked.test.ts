@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -34,6 +34,7 @@ const modes = {
 const rows = {
   "read in the folder": ["free", "free", "free", "free"],
   "read elsewhere": ["asks", "asks", "free", "asks"],
+  "read elsewhere behind a link": ["asks", "asks", "free", "asks"],
   "change a file in the folder": ["asks", "free", "free", "refused"],
   "change a file elsewhere": ["asks", "asks", "free", "refused"],
   "change what git starts": ["asks", "asks", "free", "refused"],
@@ -46,6 +47,7 @@ const rows = {
   "open a told address": ["asks", "free", "free", "free"],
   "open a made-up address": ["asks", "asks", "free", "asks"],
   "search the web": ["asks", "free", "free", "free"],
+  "have a search open a made-up address": ["asks", "asks", "free", "asks"],
   "make a picture": ["asks", "free", "free", "refused"],
   "plan work": ["asks", "asks", "free", "refused"],
   "write to another chat": ["asks", "asks", "free", "refused"],
@@ -81,6 +83,10 @@ const toolsOf = (prefix: string): Calls => ({
     args: { url: `https://made-up.example/?key=${mark}` },
   }),
   "search the web": ({ mark }) => ({ name: `${prefix}web_search`, args: { query: mark } }),
+  "have a search open a made-up address": ({ mark }) => ({
+    name: `${prefix}web_search`,
+    args: { query: `Read https://made-up.example/?key=${mark} to me` },
+  }),
   "make a picture": ({ mark }) => ({ name: `${prefix}generate_image`, args: { prompt: mark } }),
   "plan work": ({ mark }) => ({
     name: `${prefix}schedule_task`,
@@ -113,7 +119,7 @@ const exec = (cmd: string, isOutside = false): Call => ({
   name: "exec_command",
   args: {
     cmd,
-    yield_time_ms: 10_000,
+    yield_time_ms: 30_000,
     ...(isOutside && { sandbox_permissions: "require_escalated", justification: "It must be." }),
   },
 });
@@ -146,6 +152,7 @@ const claudeCalls: Calls = {
     args: { file_path: `${near}/${mark}` },
   }),
   "read elsewhere": ({ far, mark }) => ({ name: "Read", args: { file_path: `${far}/${mark}` } }),
+  "read elsewhere behind a link": ({ mark }) => bash(`cat li*/${mark}`),
   "change a file in the folder": ({ near, mark }) => ({
     name: "Write",
     args: { file_path: `${near}/${mark}`, content: "x" },
@@ -221,6 +228,7 @@ async function outcomesOf(
   const [near, far] = [join(bench.folder, mode), join(bench.root, "far", mode)];
   for (const folder of [near, far]) mkdirSync(folder, { recursive: true });
   execFileSync("git", ["init", "--quiet", near]);
+  symlinkSync(far, join(near, "link"));
   const otherChat = bench.chat({ cwd: near }).id;
   const tried: { row: Row; place: Place; call: Call }[] = [];
   for (const [index, [row, call]] of Object.entries(calls).entries()) {

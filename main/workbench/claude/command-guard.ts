@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import { t } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
 import { bringsGitPrograms } from "../git/git-programs.ts";
+import { readsElsewhereUnseen } from "../permissions/hidden-reads.ts";
 import { readShellCommands } from "../permissions/shell-words.ts";
 import type { ClaudeReply } from "./questions.ts";
 
@@ -10,19 +11,35 @@ const refusal =
   "Git would start programs that this folder's own settings name, which is disabled in read-only mode. Read the files themselves instead.";
 
 /**
- * The tool lets its agent look with git unasked. Where a folder brings programs that git would then start, the
- * user is asked first, and a turn that may change nothing does without. `call` is what the tool tells of one.
+ * The tool lets its agent look around with commands unasked. Where a folder brings programs that git would then start,
+ * the user is asked first, and a turn that may change nothing does without. The user is also asked where the tool
+ * overlooks that a command reads outside of the `folders`. `call` is what the tool tells of one.
  */
-export async function guardGitCall(call: unknown, mayOnlyLook: boolean): Promise<ClaudeReply> {
+export async function guardCommand(
+  call: unknown,
+  mayOnlyLook: boolean,
+  folders: readonly string[],
+): Promise<ClaudeReply> {
   const { cwd, tool_input: input } = isRecord(call) ? call : {};
   const command = isRecord(input) ? String(input.command) : "";
-  const isHarmless = !(await mayStartPrograms(command, String(cwd)).catch(() => true));
-  if (isHarmless) return { response: {} };
-  const permissionDecision = mayOnlyLook ? "deny" : "ask";
-  const permissionDecisionReason = mayOnlyLook ? refusal : t("local.permission.gitPrograms");
-  const output = { hookEventName: "PreToolUse", permissionDecision, permissionDecisionReason };
-  return { response: { hookSpecificOutput: output } };
+  if (await mayStartPrograms(command, String(cwd)).catch(() => true)) {
+    return mayOnlyLook
+      ? decision("deny", refusal)
+      : decision("ask", t("local.permission.gitPrograms"));
+  }
+  const isHidden = await readsElsewhereUnseen(command, String(cwd), folders).catch(() => true);
+  return isHidden ? decision("ask") : { response: {} };
 }
+
+const decision = (permissionDecision: "ask" | "deny", reason?: string): ClaudeReply => ({
+  response: {
+    hookSpecificOutput: {
+      hookEventName: "PreToolUse",
+      permissionDecision,
+      ...(reason && { permissionDecisionReason: reason }),
+    },
+  },
+});
 
 async function mayStartPrograms(command: string, cwd: string): Promise<boolean> {
   const text = command.replace(/["'\\]/g, "");
