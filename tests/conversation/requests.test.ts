@@ -112,6 +112,9 @@ test("an approval tells where its command goes on, whatever stands before that",
   while (await more.isVisible()) await page.keyboard.press("Enter");
   await card.getByText("echo 39").click({ trial: true });
   await expect.poll(() => page.locator(":focus").innerText()).toBe("Allow once");
+  // Whoever still holds the key down has not answered.
+  for (let press = 0; press < 3; press += 1) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
   expect(answers()).toEqual([]);
 
   // What waits behind it is seen from its beginning, and takes no click that was meant for the first.

@@ -51,7 +51,10 @@ export function RequestTray(props: RequestTrayProps) {
   const isLedByKeys = useRef(false);
   useLayoutEffect(() => {
     if (!hasSeenAll || !isLedByKeys.current) return;
-    form.current?.querySelector<HTMLElement>("[type=submit]")?.focus();
+    const allow = form.current?.querySelector<HTMLElement>("[type=submit]") ?? null;
+    // The key that still leads on, or is held, was not meant as an answer.
+    guardUnasked(allow);
+    allow?.focus();
   }, [hasSeenAll]);
   useLayoutEffect(() => {
     const card = form.current?.parentElement;
@@ -109,9 +112,15 @@ function useSeen(element: RefObject<HTMLElement | null>): boolean {
   return isSeen;
 }
 
+/** In pixels. */
+const lineHeight = 20;
+
+/** However low the window is, no line is passed over. */
 function readOn({ currentTarget }: MouseEvent): void {
   const stack = currentTarget.closest(".composer-stack");
-  stack?.scrollBy({ top: stack.clientHeight / 2 });
+  if (!stack) return;
+  const seen = currentTarget.getBoundingClientRect().top - stack.getBoundingClientRect().top;
+  stack.scrollBy({ top: Math.max(lineHeight, seen - lineHeight) });
 }
 
 /** Shown as long as details go on below the buttons, which never leave the view. */
