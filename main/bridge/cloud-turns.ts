@@ -4,7 +4,13 @@ import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import type { ActiveRequests } from "./active-requests.ts";
 import type { CloudApprovals } from "./approvals.ts";
 import type { BridgeLine } from "./bridge-line.ts";
-import { type BridgeContext, BridgeError, type FolderSync, type MountRecord } from "./context.ts";
+import {
+  type BridgeContext,
+  BridgeError,
+  type FolderSync,
+  isShared,
+  type MountRecord,
+} from "./context.ts";
 import type { Mounts } from "./mounts.ts";
 import { channelOf } from "./provisioning.ts";
 import type { BridgeServices, Steer } from "./services.ts";
@@ -80,11 +86,11 @@ export class CloudTurns {
         throw new BridgeError("subscription_device_offline");
       }
       const record = context.mounts.get(workspaceId)?.record;
-      const isShared = record?.policy === "cloud" || record?.policy === "sparse";
-      const isAtHome = record !== undefined && !isShared;
+      const isInCloud = record !== undefined && isShared(record);
+      const isAtHome = record !== undefined && !isInCloud;
       const keepInStep = async () => {
         // It goes on with what is there.
-        if (isShared)
+        if (isInCloud)
           await sync()
             ?.run(workspaceId)
             .catch(() => {});

@@ -28,6 +28,8 @@ export interface ConnectionOptions {
   hear: (message: BridgeMessage, line: BridgeLine) => void;
   /** The service knows this device and its folders. */
   connected: () => void;
+  /** It knows one more folder. */
+  accepted: (mount: LiveMount) => void;
 }
 
 /** Keeps this device connected to the service, for as long as it has anything to offer. */
@@ -59,7 +61,9 @@ export class BridgeConnection {
     // One that had begun earlier may have found nothing to offer yet.
     if (!this.line && hasBegun) await this.#tryToConnect();
     // It may have come after the device had described itself.
-    if (newMount) await this.tellMounts();
+    if (!newMount) return;
+    await this.tellMounts();
+    if (this.line) this.#options.accepted(newMount);
   }
 
   /** The same in the background, until it succeeds. */

@@ -19,7 +19,7 @@ export class BridgeError extends Error {
 export interface MountGrant {
   /** The folder's real path. */
   root: string;
-  /** Device and inode, joined by ":". A moved folder keeps it, another one in its place has its own. */
+  /** The folder's own: a moved one keeps it, another one in its place has another. */
   identity: string;
   policy: SyncPolicy;
   /** Present where the folder may never be stored in the cloud. */
@@ -42,6 +42,10 @@ export interface MountRecord extends MountGrant {
   headCommit?: string | null;
   dirtyCount?: number | null;
 }
+
+/** Whether the cloud has the folder's files too. */
+export const isShared = ({ policy }: MountGrant): boolean =>
+  policy === "cloud" || policy === "sparse";
 
 /** Works on the files of one folder, one operation at a time, in a process of its own. */
 export interface FileWorker {

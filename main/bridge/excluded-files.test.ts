@@ -1,5 +1,4 @@
 import {
-  lstatSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -13,14 +12,14 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { BridgeError, type FolderSync, type LiveMount } from "./context.ts";
 import { excludeFiles } from "./excluded-files.ts";
-import { fileIdentity } from "./mount-admission.ts";
+import { folderIdentity } from "./worker/entry-status.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
 
 function shared(policy: "cloud" | "local") {
   const place = realpathSync(mkdtempSync(join(tmpdir(), "zundra-excluded-")));
   const root = join(place, "root");
   mkdirSync(join(root, "a b"), { recursive: true });
-  const identity = fileIdentity(lstatSync(root));
+  const identity = folderIdentity(root);
   const record = { root, identity, policy, id: "ws_1", base: null };
   const io = new BridgeFiles(record);
   onTestFinished(async () => {

@@ -1,5 +1,4 @@
 import {
-  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -14,7 +13,7 @@ import { sha256 } from "@zundra/system/sha256";
 import { expect, onTestFinished, test } from "vitest";
 import type { LiveMount } from "./context.ts";
 import { serveFileRequest } from "./file-requests.ts";
-import { fileIdentity } from "./mount-admission.ts";
+import { folderIdentity } from "./worker/entry-status.ts";
 import { clearLeftovers } from "./rollback.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
 
@@ -22,7 +21,7 @@ function mounted() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "zundra-requests-")));
   const root = join(folder, "root");
   mkdirSync(root);
-  const identity = fileIdentity(lstatSync(root));
+  const identity = folderIdentity(root);
   const record = { id: "ws_1", base: null, root, identity, policy: "local" as const };
   const mount: LiveMount = {
     record,

@@ -40,6 +40,9 @@ import { ProjectCopies } from "./sync/project-copies.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
 import { openWorkspaceApi } from "./workspace-api.ts";
 
+/** Between two searches for folders that were missing. */
+const lookMs = 60_000;
+
 export interface LocalBridgeOptions {
   /** Where the program keeps its data. */
   home: string;
@@ -92,11 +95,15 @@ export class LocalBridge {
   readonly #turns: CloudTurns;
   readonly #routing: RequestRouting;
   readonly #device: () => Promise<DeviceIdentity>;
+  readonly #clock: Clock;
+  /** Ends the search for folders whose disks come and go. */
+  #stopLooking = () => {};
   #closing: Promise<void> | undefined;
 
   constructor(options: LocalBridgeOptions) {
     const { home, uid, origin, token, services, clock = systemClock } = options;
     this.#options = options;
+    this.#clock = clock;
     this.uid = uid;
     const registry = new MountRegistry(home, uid, options.onProblem);
     this.deviceId = registry.deviceId;
@@ -125,6 +132,11 @@ export class LocalBridge {
       open,
       connect: (mount) => this.connection.ensure(mount),
       connectSoon: (mount) => this.connection.ensureSoon(mount),
+      replaced: (workspaceId) => options.tell({ workspaceId, error: "mount_disconnected" }),
+      left: async () => {
+        await this.sync.restClosed();
+        await this.connection.tellMounts();
+      },
       released: async (workspaceId) => {
         await Promise.all([this.sync.release(workspaceId), this.grants.release(workspaceId)]);
       },
@@ -181,6 +193,7 @@ export class LocalBridge {
       offer: () => computeOffer(services()),
       hear: (message, line) => this.#hear(message, line),
       connected: () => this.#connected(),
+      accepted: (mount) => this.sync.begin(mount),
     });
     this.reattachment = new Reattachment({
       context,
@@ -208,6 +221,16 @@ export class LocalBridge {
   restore(): void {
     this.mounts.restore();
     this.connection.ensureSoon();
+    this.#stopLooking = this.#clock.after(lookMs, () => this.lookForFolders());
+  }
+
+  /** Folders come and go with their disks, and nobody tells of it. */
+  lookForFolders(): void {
+    this.#stopLooking();
+    if (this.#end.signal.aborted) return;
+    this.#stopLooking = this.#clock.after(lookMs, () => this.lookForFolders());
+    inBackground(this.mounts.look());
+    this.sync.lookForDisks();
   }
 
   /** Whether the cloud has work under way here that doesn't wait for the user. */
@@ -265,6 +288,7 @@ export class LocalBridge {
 
   async #close(): Promise<void> {
     this.#end.abort(new BridgeError("expired"));
+    this.#stopLooking();
     this.connection.close();
     // What it receives becomes grants.
     await this.#transfers.close();
@@ -283,9 +307,7 @@ export class LocalBridge {
 
   /** In the background: it tells itself how it went. */
   #keepInStep(workspaceId: string, force = true): void {
-    const policy = this.#context.mounts.get(workspaceId)?.record.policy;
-    if (policy === "cloud" || policy === "sparse")
-      this.sync.run(workspaceId, force).catch(() => {});
+    this.sync.run(workspaceId, force).catch(() => {});
   }
 
   /** A message that can't be read ends the line; one that doesn't concern this device is passed over. */

@@ -12,9 +12,9 @@ import { inBackground } from "../in-background.ts";
 import { type BridgeContext, BridgeError, type FileWorker, type MountGrant } from "./context.ts";
 import { exactBase64 } from "./exact-base64.ts";
 import { type GrantRecord, GrantsFile, mostGrants } from "./grants-file.ts";
-import { authorizeMount, fileIdentity } from "./mount-admission.ts";
+import { authorizeMount, isInPlace, isSameFolder } from "./mount-admission.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
-import { isDataless } from "./worker/entry-status.ts";
+import { folderIdentity, isDataless, lastingIdentity } from "./worker/entry-status.ts";
 
 const MiB = 1024 * 1024;
 const previewBytes = 24 * MiB;
@@ -55,7 +55,7 @@ export class LocalGrants {
     this.#workspaceForChat = workspaceForChat;
     this.#file = new GrantsFile(context);
     const records = this.#file.read(onProblem);
-    this.#grants = new Map(records.map((record) => [record.key, withWorker(record)]));
+    this.#grants = new Map(records.map((record) => [record.key, withWorker(asToday(record))]));
     inBackground(removeUnusedFolders(context.folder));
   }
 
@@ -326,14 +326,20 @@ async function removeUnusedFolders(folder: string): Promise<void> {
 /** For a folder that was made here, where nobody mounts anything. */
 export const ownFolder = (root: string): GrantRecord["mount"] => ({
   root,
-  identity: fileIdentity(lstatSync(root)),
+  identity: folderIdentity(root),
   policy: "local",
 });
 
-function isInPlace({ root, identity }: Pick<MountGrant, "root" | "identity">): boolean {
-  const status = lstatSync(root, { throwIfNoEntry: false });
-  const isSame = status?.isDirectory() && fileIdentity(status) === identity;
-  return isSame === true && realpathSync.native(root) === root;
+/** The folder's disk may have another number since it was mounted anew. */
+function asToday(record: GrantRecord): GrantRecord {
+  const { root, identity } = record.mount;
+  try {
+    const now = folderIdentity(root);
+    const isSame = lastingIdentity(now).isSure && isSameFolder(now, identity);
+    return isSame ? { ...record, mount: { ...record.mount, identity: now } } : record;
+  } catch {
+    return record;
+  }
 }
 
 function statusOf(path: string): Stats {

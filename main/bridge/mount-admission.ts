@@ -5,9 +5,7 @@ import { appSupport } from "@zundra/gateway/home";
 import { programFolder } from "@zundra/system/program-folder";
 import { isInside } from "../files/inside.ts";
 import { BridgeError, type MountGrant } from "./context.ts";
-import { fileIdentity, isDataless } from "./worker/entry-status.ts";
-
-export { fileIdentity };
+import { folderIdentity, isDataless, lastingIdentity } from "./worker/entry-status.ts";
 
 const onWindows = process.platform === "win32";
 
@@ -105,7 +103,7 @@ export function authorizeMount(path: string, places: AdmissionPlaces = {}): Moun
   }
   return {
     root,
-    identity: fileIdentity(status),
+    identity: folderIdentity(root),
     policy: mountPolicy(root, home, realPathOf(places.temporary ?? tmpdir())),
     ...(admissions.includes("local-only") && { cloudAllowed: false }),
   };
@@ -119,6 +117,19 @@ function realPathOf(path: string): string {
   }
 }
 
+/** Whether a folder is where it was when it was opened. */
+export function isInPlace({ root, identity }: Pick<MountGrant, "root" | "identity">): boolean {
+  try {
+    return realpathSync.native(root) === root && folderIdentity(root) === identity;
+  } catch {
+    return false;
+  }
+}
+
+/** Whether a folder may be the one that was known by `identity`, also after its disk was away. */
+export const isSameFolder = (identity: string, other: string): boolean =>
+  lastingIdentity(identity).id === lastingIdentity(other).id;
+
 /** Where a mounted folder is now that was renamed. One that went elsewhere isn't looked for. */
 export function findMovedMountRoot(root: string, identity: string): string | undefined {
   const parent = dirname(root);
@@ -129,7 +140,8 @@ export function findMovedMountRoot(root: string, identity: string): string | und
       .filter((entry) => entry.isDirectory())
       .map((entry) => join(parent, entry.name))
       .find(
-        (path) => fileIdentity(lstatSync(path)) === identity && realpathSync.native(path) === path,
+        (path) =>
+          isSameFolder(folderIdentity(path), identity) && realpathSync.native(path) === path,
       );
   } catch {
     return undefined;

@@ -4,7 +4,13 @@ import type { Clock } from "@zundra/system/clock";
 import type { ActiveRequests } from "./active-requests.ts";
 import type { CloudApprovals } from "./approvals.ts";
 import type { BridgeLine } from "./bridge-line.ts";
-import { type BridgeContext, BridgeError, type FolderSync, type LiveMount } from "./context.ts";
+import {
+  type BridgeContext,
+  BridgeError,
+  type FolderSync,
+  isShared,
+  type LiveMount,
+} from "./context.ts";
 import { serveFileRequest } from "./file-requests.ts";
 import type { LocalGrants } from "./local-grants.ts";
 import type { Mounts } from "./mounts.ts";
@@ -115,9 +121,8 @@ export class MountRequests {
   }
 
   async #waitForSync({ record }: LiveMount): Promise<unknown> {
-    const isShared = record.policy === "cloud" || record.policy === "sparse";
     try {
-      if (isShared) await this.#options.sync()?.run(record.id);
+      if (isShared(record)) await this.#options.sync()?.run(record.id);
     } catch (error) {
       throw new BridgeError("unavailable", { cause: error });
     }

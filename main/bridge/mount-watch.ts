@@ -1,5 +1,5 @@
 import { type Clock, steadyClock } from "@zundra/system/clock";
-import type { LiveMount } from "./context.ts";
+import { isShared, type LiveMount } from "./context.ts";
 import { isExcludedName, watchable } from "./served-names.ts";
 import { mayBeMadeByTool } from "./sync/engine/skip-rules.ts";
 import { watchFolders } from "./watch-folders.ts";
@@ -48,7 +48,7 @@ export function watchMount(
     },
   };
 
-  if (record.policy === "cloud" || record.policy === "sparse") {
+  if (isShared(record)) {
     try {
       const isLeftOut = record.policy === "cloud" ? mayBeMadeByTool : isExcludedName;
       stopWatching = watchFolders(record.root, events, isLeftOut);

@@ -1,14 +1,22 @@
-import { existsSync, lstatSync, realpathSync } from "node:fs";
+import { existsSync, readdirSync, realpathSync } from "node:fs";
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
 import type { Mount } from "@zundra/protocol/records/device-bridge";
 import { inBackground } from "../in-background.ts";
 import { oneByOne } from "../one-by-one.ts";
-import { BridgeError, type LiveMount, type MountRecord } from "./context.ts";
-import { authorizeMount, fileIdentity, findMovedMountRoot } from "./mount-admission.ts";
+import {
+  BridgeError,
+  isShared,
+  type LiveMount,
+  type MountGrant,
+  type MountRecord,
+} from "./context.ts";
+import { authorizeMount, findMovedMountRoot, isInPlace, isSameFolder } from "./mount-admission.ts";
 import type { MountRegistry } from "./registry.ts";
 import { clearLeftovers } from "./rollback.ts";
+import { holdsKnownFiles, syncFolder } from "./sync/known-files.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
+import { lastingIdentity } from "./worker/entry-status.ts";
 
 /** Of those that have ever asked for a folder, so many are kept. */
 const mostChats = 10_000;
@@ -21,6 +29,10 @@ export interface MountsOptions {
   connect: (newMount: LiveMount) => Promise<void>;
   /** The same in the background, for as long as it takes. */
   connectSoon: (newMount: LiveMount) => void;
+  /** Another folder stands where a shared one was: it isn't synced. */
+  replaced: (workspaceId: string) => void;
+  /** Some folders aren't where they were, and their mounts are closed. */
+  left: () => Promise<void>;
   /** Ends what chats may read because of the folder. */
   released: (workspaceId: string) => Promise<void>;
 }
@@ -31,6 +43,8 @@ export class Mounts {
   readonly #open: Map<string, LiveMount>;
   readonly #inOrder = oneByOne();
   #tidying: BridgeFiles | undefined;
+  /** Those of which the user has heard that they rest. */
+  readonly #replaced = new Set<string>();
 
   constructor(options: MountsOptions) {
     this.#options = options;
@@ -42,58 +56,103 @@ export class Mounts {
     return this.#options.registry.mounts;
   }
 
-  /** Takes a folder that the user has picked. Its files stay on this computer. */
+  /** Takes a folder that the user has picked. The files of a new one stay on this computer. */
   mount(folder: string): Mount {
     const grant = authorizeMount(folder);
-    let record = this.records.find(({ identity }) => identity === grant.identity);
-    if (!record) {
-      record = { ...grant, policy: "local", id: `ws_${randomUUID()}`, base: null };
-      this.records.push(record);
-    } else if (record.root !== grant.root) {
-      record.root = grant.root;
-    }
+    const record = this.#recordOf(grant) ?? this.#takeUpAgain(grant) ?? this.#begin(grant);
     if (grant.cloudAllowed === false && record.cloudAllowed !== false) {
       if (record.policy === "cloud") throw new BridgeError("protected_directory");
       record.cloudAllowed = false;
     }
     this.#options.registry.save();
-    this.#options.connectSoon(this.open(record));
+    this.#options.connectSoon(this.#openAt(record, grant));
     return this.#tell(record);
+  }
+
+  #begin(grant: MountGrant): MountRecord {
+    const record = { ...grant, policy: "local", id: `ws_${randomUUID()}`, base: null } as const;
+    this.records.push(record);
+    return record;
   }
 
   /** The mounted folder at `folder`, also after it was renamed or moved. Fails for any other. */
   async resolve(folder: string): Promise<Mount> {
-    const { root, identity } = authorizeMount(realpathSync(folder));
-    const record = this.records.find((mount) => mount.identity === identity);
+    const grant = authorizeMount(realpathSync(folder));
+    const record = this.#recordOf(grant);
     if (!record) throw new Error("Choose this folder on the desktop first");
-    if (record.root !== root) {
-      record.root = root;
-      this.#options.registry.save();
-    }
-    await this.#options.connect(this.open(record));
+    await this.#options.connect(this.#openAt(record, grant));
     return this.#tell(record);
   }
 
-  /** Opens those that are still there. The others keep their records: their disk may only be missing today. */
-  restore(): void {
-    let hasMoved = false;
-    for (const record of this.records) {
+  #recordOf(grant: MountGrant): MountRecord | undefined {
+    return this.records.find((record) => this.#isOf(record, grant));
+  }
+
+  /** Whether the folder is the one that the record speaks of. */
+  #isOf(record: MountRecord, { root, identity }: MountGrant): boolean {
+    if (this.#open.has(record.id) && record.identity === identity) return true;
+    if (!isSameFolder(record.identity, identity)) return false;
+    const { isSure } = lastingIdentity(identity);
+    if (isSure && record.root === root) return true;
+    return this.#holdsKnownFiles(record, root) ?? isSure;
+  }
+
+  /** Of a folder that was deleted, the one that has taken its place. Files in the cloud come only to such as they know. */
+  #takeUpAgain({ root }: MountGrant): MountRecord | undefined {
+    const record = this.records.find((one) => one.root === root);
+    if (!record || !isShared(record)) return record;
+    const isRelated = this.#holdsKnownFiles(record, root);
+    const isEmpty = readdirSync(root).length === 0;
+    return isRelated || (isRelated === false && isEmpty) ? record : undefined;
+  }
+
+  #holdsKnownFiles({ id }: MountRecord, root: string): boolean | undefined {
+    return holdsKnownFiles(syncFolder(this.#options.registry, id), root);
+  }
+
+  /** Opens those that are there. The others keep their records: their disk may only be missing today. */
+  restore(): LiveMount[] {
+    const missing = this.records.filter(({ id }) => !this.#open.has(id));
+    return missing.flatMap((record) => {
       try {
-        const moved = existsSync(record.root)
-          ? undefined
-          : findMovedMountRoot(record.root, record.identity);
-        const { identity } = authorizeMount(moved ?? record.root);
-        if (identity !== record.identity) continue;
-        if (moved !== undefined) {
-          record.root = moved;
-          hasMoved = true;
-        }
-        this.open(record);
+        const { root, identity } = record;
+        const grant = authorizeMount(
+          existsSync(root) ? root : (findMovedMountRoot(root, identity) ?? root),
+        );
+        return this.#isOf(record, grant) ? [this.#openAt(record, grant)] : [];
       } catch {
         // It is missing, or may not be mounted any more.
+        return [];
       }
+    });
+  }
+
+  /** Disks come and go, and folders are renamed, while the program runs. */
+  async look(): Promise<void> {
+    const gone = [...this.#open.values()].filter(({ record }) => !isInPlace(record));
+    for (const { record } of gone) this.#open.delete(record.id);
+    for (const mount of this.restore()) this.#options.connectSoon(mount);
+    this.#tellReplaced();
+    if (gone.length === 0) return;
+    await Promise.all(gone.map(close));
+    await this.#options.left();
+  }
+
+  /** Where another folder stands in the place of a shared one, only the user knows whether it is meant to be the same. */
+  #tellReplaced(): void {
+    for (const record of this.records) {
+      const isReplaced = isShared(record) && !this.#open.has(record.id) && existsSync(record.root);
+      if (isReplaced && !this.#replaced.has(record.id)) this.#options.replaced(record.id);
+      if (isReplaced) this.#replaced.add(record.id);
+      else this.#replaced.delete(record.id);
     }
-    if (hasMoved) this.#options.registry.save();
+  }
+
+  /** Opens the folder where it is now, under the number that its disk has today. */
+  #openAt(record: MountRecord, { root, identity }: MountGrant): LiveMount {
+    if (record.root === root && record.identity === identity) return this.open(record);
+    Object.assign(record, { root, identity });
+    return this.replace(record);
   }
 
   open(record: MountRecord): LiveMount {
@@ -209,12 +268,4 @@ export const hasChat = ({ chatId, chatIds = [] }: MountRecord, wanted: string): 
 async function close(mount: LiveMount): Promise<void> {
   mount.closed = true;
   await Promise.allSettled([mount.io.close(), mount.scan.close()]);
-}
-
-function isInPlace({ root, identity }: MountRecord): boolean {
-  try {
-    return realpathSync(root) === root && fileIdentity(lstatSync(root)) === identity;
-  } catch {
-    return false;
-  }
 }

@@ -178,6 +178,8 @@ export function openBridge(options: BridgeStart) {
     follow();
     if (origin) windows.broadcast("zundra:bridge-status-change", { synced: true });
   });
+  // The user may just have connected a disk.
+  windows.onFocused(() => bridge?.lookForFolders());
   options.ends.add({ account: closeLocalBridge, signOut: closeLocalBridge });
 
   async function status(): Promise<BridgeStatus> {

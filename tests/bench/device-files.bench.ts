@@ -1,11 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { lstatSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { programFolder } from "@zundra/system/program-folder";
-import { fileIdentity } from "../../main/bridge/mount-admission.ts";
+import { folderIdentity } from "../../main/bridge/worker/entry-status.ts";
 import { BridgeFiles } from "../../main/bridge/worker/bridge-files.ts";
 import { type Benchmark, inTurns, medianTime, watchPauses } from "./benchmark.ts";
 import script from "./scan-thread.ts?script";
@@ -26,7 +26,7 @@ async function withFolder<Result>(
   }
   const worker = new BridgeFiles({
     root,
-    identity: fileIdentity(lstatSync(root)),
+    identity: folderIdentity(root),
     policy: "cloud",
   });
   try {

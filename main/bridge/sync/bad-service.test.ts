@@ -22,6 +22,7 @@ test.each([
   ["settings of git under another spelling", [folder("new"), folder("x/.GIT/config")]],
   ["git's folder by its short name", [folder("new"), folder("GIT~1/config")]],
   ["a link that leads out", [folder("new"), link("out", "../../secret")]],
+  ["links that lead out together", [link("a/b/up", ".."), link("out", "A/b/up/../..")]],
   ["a path that leads out", [folder("new"), folder("../out")]],
   ["names that differ only in case", [folder("new"), folder("Case"), folder("case")]],
 ])("nothing is written of a manifest with %s", async (_what, entries) => {
@@ -29,7 +30,7 @@ test.each([
   const { workspaceId } = one;
   const manifest: CasManifest = { formatVersion: 3, workspaceId, baseRevision: null, entries };
   cloud.ada.manifests.publish(workspaceId, manifest);
-  await expect(one.sync()).rejects.toThrow(/^(?:scope|workspace_sync_failed)$/);
+  await expect(one.sync()).rejects.toThrow(/^(?:scope|workspace_sync_failed|external_symlink.*)$/);
   expect(readdirSync(one.folder)).toEqual(["a.txt"]);
 });
 

@@ -1,19 +1,21 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { GitState } from "@zundra/protocol/manifest";
 import type { FolderCheck, Mount, SyncConflict } from "@zundra/protocol/records/device-bridge";
 import type { Clock } from "@zundra/system/clock";
+import { inBackground } from "../../in-background.ts";
 import {
   type BridgeContext,
   BridgeError,
   type FolderSync,
+  isShared,
   type LiveMount,
   type MountRecord,
 } from "../context.ts";
 import { excludeFiles } from "../excluded-files.ts";
 import type { BridgeConnection } from "../connection.ts";
-import { authorizeMount } from "../mount-admission.ts";
+import { authorizeMount, isInPlace } from "../mount-admission.ts";
 import type { Mounts } from "../mounts.ts";
 import { watchMount } from "../mount-watch.ts";
 import { backupFolder } from "../rollback.ts";
@@ -21,6 +23,7 @@ import type { Truncation } from "../worker/scan.ts";
 import type { PassResult } from "./engine/cloud-pass.ts";
 import type { FolderOrder, SyncOrders } from "./engine/sync-orders.ts";
 import { type AnsweredCalls, answerServiceCalls } from "./service-calls.ts";
+import { syncFolder } from "./known-files.ts";
 import { ConflictsFound, SyncEngine } from "./sync-engine.ts";
 
 /** After so many passes a folder that is on its way to the cloud should hold still. */
@@ -53,14 +56,14 @@ interface SyncedMount {
   leftOut: readonly string[];
   hasUnusedRules: boolean;
   truncation?: Truncation | undefined;
+  /** Places in the folder whose disks weren't there. */
+  missingDisks: readonly string[];
   conflicts: readonly SyncConflict[];
   /** Passes in a row that failed without anything being wrong with the folder. */
   failures: number;
   stopRetry: () => void;
   stopWatching: () => void;
 }
-
-const isShared = ({ policy }: MountRecord) => policy === "cloud" || policy === "sparse";
 
 /** Keeps mounted folders and the cloud in step, and lets folders come and go there. */
 export class CloudFolders implements FolderSync {
@@ -93,6 +96,21 @@ export class CloudFolders implements FolderSync {
     };
   }
 
+  /** A folder is kept in step from the moment in which it is there. */
+  begin({ record: { id } }: LiveMount): void {
+    const { mounts } = this.#options.context;
+    // It tells itself how it went.
+    if (this.#synced.get(id)?.mount !== mounts.get(id)) this.run(id).catch(() => {});
+  }
+
+  /** Nobody tells when a disk is mounted in a folder. */
+  lookForDisks(): void {
+    for (const [id, { mount, missingDisks }] of this.#synced) {
+      const { root } = mount.record;
+      if (missingDisks.some((place) => isDisk(root, place))) this.run(id).catch(() => {});
+    }
+  }
+
   async run(workspaceId: string, force = true): Promise<void> {
     const mount = this.#options.context.mounts.get(workspaceId);
     if (!mount || mount.closed || !isShared(mount.record)) return;
@@ -117,6 +135,10 @@ export class CloudFolders implements FolderSync {
     const { context } = this.#options;
     const workspaceId = mount.record.id;
     synced.stopRetry();
+    if (!isInPlace(mount.record)) {
+      inBackground(this.#options.mounts.look());
+      throw new BridgeError("mount_disconnected");
+    }
     try {
       const isUnchanged = !force && generation === synced.seen;
       const order = {
@@ -170,7 +192,8 @@ export class CloudFolders implements FolderSync {
     }
     if (hasGitChanged) connection.ensure(synced.mount).catch(() => {});
     this.#reportTruncation(synced, truncation);
-    const { hasUnusedRules = synced.hasUnusedRules } = result;
+    const { hasUnusedRules = synced.hasUnusedRules, missingDisks = synced.missingDisks } = result;
+    synced.missingDisks = missingDisks;
     if (hasUnusedRules && !synced.hasUnusedRules) {
       const warning = { code: "sync_rules_not_used", cwd: record.root };
       context.tell({ workspaceId: record.id, warning });
@@ -329,7 +352,7 @@ export class CloudFolders implements FolderSync {
   /** Nobody reaches the folder any more. */
   async release(workspaceId: string): Promise<void> {
     await this.#forget(workspaceId);
-    rmSync(this.#stateFolder(workspaceId), { recursive: true, force: true });
+    rmSync(syncFolder(this.#options.context, workspaceId), { recursive: true, force: true });
   }
 
   async close(): Promise<void> {
@@ -350,6 +373,7 @@ export class CloudFolders implements FolderSync {
       generation: 0,
       seen: -1,
       leftOut: [],
+      missingDisks: [],
       hasUnusedRules: false,
       conflicts: [],
       failures: 0,
@@ -365,6 +389,12 @@ export class CloudFolders implements FolderSync {
     };
     synced.stopWatching = watchMount(mount, events, this.#options.clock);
     return synced;
+  }
+
+  /** Whatever isn't there any more is let be until it is there again. */
+  async restClosed(): Promise<void> {
+    const closed = [...this.#synced].filter(([, { mount }]) => mount.closed);
+    await Promise.all(closed.map(([id]) => this.#forget(id)));
   }
 
   async #forget(workspaceId: string): Promise<void> {
@@ -414,19 +444,23 @@ export class CloudFolders implements FolderSync {
     return {
       workspaceId: id,
       base,
-      stateFolder: this.#stateFolder(id),
+      stateFolder: syncFolder(context, id),
       staging: this.#staging,
       backups: backupFolder(context, id),
     };
   }
 
-  #stateFolder(workspaceId: string): string {
-    return join(this.#options.context.folder, "sync", workspaceId);
-  }
-
   async #setMode({ id }: MountRecord, mode: object): Promise<void> {
     await this.#options.context.api(`/v1/workspaces/${id}/sync-mode`, "POST", mode);
   }
+}
+
+/** Whether a place lies on another disk than the folder. */
+function isDisk(root: string, place: string): boolean {
+  const [outer, inner] = [root, join(root, place)].map((path) =>
+    statSync(path, { throwIfNoEntry: false }),
+  );
+  return outer !== undefined && inner !== undefined && outer.dev !== inner.dev;
 }
 
 const codeOf = (error: unknown): string =>

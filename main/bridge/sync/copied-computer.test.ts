@@ -1,6 +1,7 @@
-import { cpSync, lstatSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
-import { fileIdentity } from "../mount-admission.ts";
+import { folderIdentity, lastingIdentity } from "../worker/entry-status.ts";
 import { registryPath } from "../registry.ts";
 import { devicesForTests } from "./devices-for-tests.ts";
 
@@ -13,10 +14,13 @@ async function becomeTwins(): Promise<void> {
   rmSync(two.home, { recursive: true });
   cpSync(one.home, two.home, { recursive: true, preserveTimestamps: true });
   cpSync(one.folder, two.folder, { recursive: true, preserveTimestamps: true });
-  const path = registryPath(two.home, "ada");
-  const [mine, theirs] = [one, two].map(({ folder }) => fileIdentity(lstatSync(folder)));
-  const registry = readFileSync(path, "utf8").replaceAll(one.folder, two.folder);
-  writeFileSync(path, registry.replaceAll(mine!, theirs!));
+  // For the copy, its folder is the same one.
+  const [mine, theirs] = [one, two].map(({ folder }) => lastingIdentity(folderIdentity(folder)).id);
+  const agreed = join(two.home, "local-bridge/sync", one.workspaceId, "agreed.json");
+  for (const path of [registryPath(two.home, "ada"), agreed]) {
+    const text = readFileSync(path, "utf8").replaceAll(one.folder, two.folder);
+    writeFileSync(path, text.replaceAll(mine!, theirs!));
+  }
   two.workspaceId = one.workspaceId;
   for (const device of [one, two]) await device.restart();
 }

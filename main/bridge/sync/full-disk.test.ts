@@ -1,25 +1,14 @@
-import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, rmSync, statfsSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statfsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { devicesForTests } from "./devices-for-tests.ts";
+import { disksForTests } from "./disks-for-tests.ts";
 
 const MiB = 1024 * 1024;
 const all = devicesForTests();
-const disks: string[] = [];
+const makeDisk = disksForTests();
 
 const texts = (letter: string) => letter.repeat(MiB);
-
-/** A small disk of its own; not every system lets a test have one. */
-function addDisk(place: string): boolean {
-  mkdirSync(place, { recursive: true });
-  const { status } = spawnSync("mount", ["-t", "tmpfs", "-o", "size=12m", "tmpfs", place]);
-  if (status === 0) disks.push(place);
-  return status === 0;
-}
-afterEach(() => {
-  for (const place of disks.splice(0)) spawnSync("umount", ["-l", place]);
-});
 
 test.each([
   ["the folder", "two"],
@@ -28,7 +17,7 @@ test.each([
   "where the disk with %s is full, files stay whole, and come once there is room",
   async (_, disk) => {
     const place = join(all.root, disk);
-    if (!addDisk(place)) return;
+    if (!makeDisk(place)) return;
     const { one, two } = all;
     for (const name of ["a", "b"]) one.write(name, texts("1"));
     await all.share();

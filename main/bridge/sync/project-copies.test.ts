@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readdirSync, rmSync, symlinkSync } from "node:fs";
+import { readdirSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { devicesForTests } from "./devices-for-tests.ts";
@@ -73,6 +73,24 @@ test("a new copy stands where the repository stands, or isn't there at all", asy
   expect(two.git("remote", "get-url", "origin")).toBe("https://git.test/ada/garden");
   const taken = two.bridge.copies.checkout("ws_other", dirname(two.folder), "project");
   await expect(taken).rejects.toThrow("checkout_destination_exists");
+});
+
+test("of a copy that was cut off, nobody else can read anything, and the next start removes it", async () => {
+  const { one, two, cloud } = all;
+  one.write(".env", "KEY=secret");
+  await one.sync();
+  cloud.service.strike({ name: "slow", value: 60_000, at: "GET blob", times: 9 });
+  const parent = dirname(two.folder);
+  const copying = two.checkOut(one.workspaceId).catch(() => {});
+  await expect.poll(() => readdirSync(parent)).toHaveLength(1);
+  const [unfinished = ""] = readdirSync(parent);
+  expect(statSync(join(parent, unfinished)).mode & 0o077).toBe(0);
+  await two.restart();
+  await copying;
+  cloud.service.recover();
+  await expect.poll(() => readdirSync(parent)).toEqual([]);
+  await two.checkOut(one.workspaceId);
+  expect(statSync(two.folder).mode).toBe(statSync(parent).mode);
 });
 
 test("a database that a program has open travels whole, and is never replaced under it", async () => {

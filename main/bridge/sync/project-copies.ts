@@ -1,13 +1,15 @@
-import { lstatSync } from "node:fs";
-import { basename } from "node:path";
+import { existsSync, readdirSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { normalizeGitRemoteUrl } from "@zundra/protocol/git-remote";
 import type { LocalCopy } from "@zundra/protocol/records/device-bridge";
 import { run } from "@zundra/system/run";
 import * as z from "zod/mini";
+import { inBackground } from "../../in-background.ts";
 import { agentChildEnvironment } from "../../workbench/agent-environment.ts";
 import type { BridgeConnection } from "../connection.ts";
 import { type BridgeContext, BridgeError, type MountRecord } from "../context.ts";
-import { authorizeMount, fileIdentity } from "../mount-admission.ts";
+import { authorizeMount, isInPlace } from "../mount-admission.ts";
 import type { Mounts } from "../mounts.ts";
 import { workspaceIdPattern } from "../registry.ts";
 import type { CloudFolders } from "./cloud-folders.ts";
@@ -38,8 +40,13 @@ export interface ProjectCopiesOptions {
 export class ProjectCopies {
   readonly #options: ProjectCopiesOptions;
 
+  /** Where folders are noted that aren't whole yet. */
+  readonly #unfinished: string;
+
   constructor(options: ProjectCopiesOptions) {
     this.#options = options;
+    this.#unfinished = join(options.context.folder, "checkouts");
+    inBackground(removeUnfinished(this.#unfinished));
   }
 
   async linkGit(projectId: string, folder: string): Promise<LocalCopy> {
@@ -70,9 +77,7 @@ export class ProjectCopies {
       ...folders.placesFor(id),
       mount: { ...grant, policy: "cloud" },
     });
-    if (fileIdentity(lstatSync(grant.root)) !== grant.identity) {
-      throw new BridgeError("mount_disconnected");
-    }
+    if (!isInPlace(grant)) throw new BridgeError("mount_disconnected");
     const mount = mounts.replace({
       ...grant,
       policy: "cloud",
@@ -105,6 +110,7 @@ export class ProjectCopies {
       ...folders.placesFor(workspaceId),
       parent: authorizeMount(parent),
       name,
+      checkouts: this.#unfinished,
     });
     const record: MountRecord = {
       ...authorizeMount(root),
@@ -117,6 +123,18 @@ export class ProjectCopies {
     await connection.ensure(mounts.replace(record));
     await folders.run(workspaceId);
     return { path: root, workspaceId };
+  }
+}
+
+/** What a killed program has left may hold secrets. Where a disk is missing, a later start removes it. */
+async function removeUnfinished(notes: string): Promise<void> {
+  if (!existsSync(notes)) return;
+  for (const name of readdirSync(notes)) {
+    const note = join(notes, name);
+    const parent = await readFile(note, "utf8");
+    if (!existsSync(parent)) continue;
+    await rm(join(parent, name), { recursive: true, force: true });
+    await rm(note);
   }
 }
 

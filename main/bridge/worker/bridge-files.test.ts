@@ -21,7 +21,7 @@ import { programFolder } from "@zundra/system/program-folder";
 import { sha256 } from "@zundra/system/sha256";
 import { expect, onTestFinished, test } from "vitest";
 import type { MountGrant } from "../context.ts";
-import { fileIdentity } from "../mount-admission.ts";
+import { folderIdentity } from "./entry-status.ts";
 import { BridgeFiles } from "./bridge-files.ts";
 import { commitWith } from "./commit.ts";
 import { backUpDatabase } from "./file-reads.ts";
@@ -36,7 +36,7 @@ function mounted(policy: MountGrant["policy"] = "local") {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), "zundra-mount-")));
   const root = join(folder, "root");
   mkdirSync(root);
-  const mount: MountGrant = { root, identity: fileIdentity(lstatSync(root)), policy };
+  const mount: MountGrant = { root, identity: folderIdentity(root), policy };
   const files = new BridgeFiles(mount);
   onTestFinished(async () => {
     await files.close();

@@ -8,7 +8,8 @@ import {
   readlinkSync,
   symlinkSync,
 } from "node:fs";
-import { validRelativeLinkTarget } from "@zundra/protocol/paths";
+import { join } from "node:path";
+import { leadsOut, validRelativeLinkTarget } from "@zundra/protocol/paths";
 import { BridgeError, type MountGrant } from "../context.ts";
 import type { Commit } from "./commit.ts";
 import { permissionBits, stampOf } from "./entry-status.ts";
@@ -138,12 +139,25 @@ export function makeLink(target: string, name: string): void {
   }
 }
 
+/** Whether a new link stays in the folder, also where its way leads through links that are there. */
+export function staysInside({ root }: MountGrant, path: string, target: string): boolean {
+  const linkAt = (place: string) => {
+    try {
+      return linkTarget(join(root, place));
+    } catch {
+      // Nothing is there, or no link.
+      return undefined;
+    }
+  };
+  return validRelativeLinkTarget(path, target) && !leadsOut(path, target, linkAt);
+}
+
 export function writeSymlink(
   mount: MountGrant,
   { path, target }: { path: string; target: string },
 ): { linked: true } {
   expectWritable(mount);
-  if (!validRelativeLinkTarget(path.normalize("NFC"), target)) throw new BridgeError("scope");
+  if (!staysInside(mount, path.normalize("NFC"), target)) throw new BridgeError("scope");
   const link = (name: string) => {
     const status = lstatSync(name, { throwIfNoEntry: false });
     if (!status) makeLink(target, name);

@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import {
-  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -16,7 +15,7 @@ import { join } from "node:path";
 import { sha256 } from "@zundra/system/sha256";
 import { expect, onTestFinished, test } from "vitest";
 import type { BridgeError } from "../context.ts";
-import { fileIdentity } from "../mount-admission.ts";
+import { folderIdentity } from "./entry-status.ts";
 import { BridgeFiles } from "./bridge-files.ts";
 
 const requests = Number(process.env.ZUNDRA_TEST_RACES ?? 2000);
@@ -44,7 +43,7 @@ test.runIf(process.platform === "linux" && swapCall)(
       writeFileSync(join(root, "way", folder, "file"), "inside");
     }
     symlinkSync(outside, join(root, "link"));
-    const identity = fileIdentity(lstatSync(root));
+    const identity = folderIdentity(root);
     const files = new BridgeFiles({ root, identity, policy: "cloud" });
     const other = spawn("perl", ["-e", swapper, String(swapCall)], { cwd: root });
     onTestFinished(async () => {

@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import {
-  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -15,7 +14,7 @@ import { join } from "node:path";
 import { programFolder } from "@zundra/system/program-folder";
 import { sha256 } from "@zundra/system/sha256";
 import { expect, onTestFinished, test } from "vitest";
-import { fileIdentity } from "../mount-admission.ts";
+import { folderIdentity } from "./entry-status.ts";
 import type { WorkerCall } from "./bridge-files.ts";
 import { removeLeftovers } from "./leftovers.ts";
 import script from "./worker-process.ts?script";
@@ -60,7 +59,7 @@ async function changeAndDie(
   const [root, backups] = [join(place, "root"), join(place, "backups")];
   for (const folder of [root, join(backups, "merge")]) mkdirSync(folder, { recursive: true });
   if (old !== undefined) writeFileSync(join(root, "file"), old);
-  const mount = { root, identity: fileIdentity(lstatSync(root)), policy: "local" as const };
+  const mount = { root, identity: folderIdentity(root), policy: "local" as const };
 
   const worker = spawn(process.execPath, ["-e", killer, String(step), programFolder], {
     cwd: root,

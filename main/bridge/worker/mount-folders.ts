@@ -3,7 +3,7 @@ import { isAbsolute, parse, relative, sep } from "node:path";
 import { isPortablePath } from "@zundra/protocol/paths";
 import { BridgeError, type MountGrant } from "../context.ts";
 import { portable } from "../served-names.ts";
-import { fileIdentity, isDataless } from "./entry-status.ts";
+import { fileIdentity, folderIdentity, isDataless } from "./entry-status.ts";
 
 /*
  * A path can lead elsewhere between the moment in which it is checked and that in which it is used. So nothing here
@@ -20,7 +20,7 @@ export function within(root: string, path: string): boolean {
 export function rootCheck({ root, identity }: MountGrant): void {
   const status = lstatSync(root);
   if (isDataless(root, status)) throw new BridgeError("unhydrated_files");
-  const isSame = status.isDirectory() && fileIdentity(status) === identity;
+  const isSame = status.isDirectory() && folderIdentity(root) === identity;
   if (!isSame || realpathSync.native(root) !== root) throw new BridgeError("scope");
 }
 
@@ -30,7 +30,7 @@ export function inRoot<Result>(mount: MountGrant, work: () => Result): Result {
   rootCheck(mount);
   try {
     process.chdir(mount.root);
-    if (here() !== mount.identity) throw new BridgeError("scope");
+    if (folderIdentity(".") !== mount.identity) throw new BridgeError("scope");
     return work();
   } finally {
     try {

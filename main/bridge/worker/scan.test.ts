@@ -1,7 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
   existsSync,
-  lstatSync,
   mkdirSync,
   mkdtempSync,
   realpathSync,
@@ -17,7 +16,7 @@ import { casManifest } from "@zundra/protocol/manifest";
 import { sha256 } from "@zundra/system/sha256";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { MountGrant } from "../context.ts";
-import { fileIdentity } from "../mount-admission.ts";
+import { folderIdentity } from "./entry-status.ts";
 import { scanDetailed, type ScanOrder } from "./scan.ts";
 
 const MiB = 1024 * 1024;
@@ -31,7 +30,7 @@ function folderWith(files: Record<string, string | Uint8Array>) {
     writeFileSync(join(root, path), text);
   };
   for (const [path, text] of Object.entries(files)) put(path, text);
-  const mount: MountGrant = { root, identity: fileIdentity(lstatSync(root)), policy: "cloud" };
+  const mount: MountGrant = { root, identity: folderIdentity(root), policy: "cloud" };
   const git = (...args: string[]) =>
     execFileSync("git", ["-C", root, "-c", "user.name=a", "-c", "user.email=a", ...args], {
       stdio: "pipe",

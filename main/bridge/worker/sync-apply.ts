@@ -1,14 +1,19 @@
 import { closeSync, lstatSync, mkdirSync, rmdirSync, unlinkSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import type { ManifestEntry } from "@zundra/protocol/manifest";
-import { validRelativeLinkTarget } from "@zundra/protocol/paths";
 import { BridgeError, type MountGrant } from "../context.ts";
 import { isGitFolder } from "../served-names.ts";
 import type { Commit } from "./commit.ts";
 import { isDataless } from "./entry-status.ts";
 import { removeEntry, replaceEntry, stagingName } from "./file-changes.ts";
 import { createFile, writeAll } from "./file-reads.ts";
-import { linkTarget, makeLink, type StagedResult, writeStaged } from "./file-writes.ts";
+import {
+  linkTarget,
+  makeLink,
+  type StagedResult,
+  staysInside,
+  writeStaged,
+} from "./file-writes.ts";
 import { inParent } from "./mount-folders.ts";
 
 export interface ApplyOrder {
@@ -49,8 +54,8 @@ export function syncApply(commit: Commit, mount: MountGrant, order: ApplyOrder):
     if (after && staged === null) throw new BridgeError("scope");
     return writeStaged(commit, mount, change, { maximumBytes: Infinity, backup, secrets: true });
   }
-  if (after?.tier === "L" && !validRelativeLinkTarget(path, after.target)) {
-    throw new BridgeError("scope");
+  if (after?.tier === "L" && !staysInside(mount, path, after.target)) {
+    throw new BridgeError("external_symlink_requires_selection");
   }
   const work = (name: string) => applyOther(commit, name, order);
   return inParent(mount, path, work, { create: after !== null, secrets: true });

@@ -65,6 +65,39 @@ export function validRelativeLinkTarget(linkPath: string, target: string): boole
   return isPortablePath(reached.join("/"));
 }
 
+/** So many links in a row lead nowhere on every system. */
+const mostLinks = 40;
+
+/**
+ * Whether the way to a link's `target` leaves the folder, though each link by itself stays inside: "a/up" leads to "..",
+ * and "out" to "a/up/..". `linkAt` gives the target of another link of the folder.
+ */
+export function leadsOut(
+  linkPath: string,
+  target: string,
+  linkAt: (path: string) => string | undefined,
+): boolean {
+  const reached = linkPath.split("/").slice(0, -1);
+  const ahead = target.split("/").toReversed();
+  let links = 0;
+  while (ahead.length > 0 && links <= mostLinks) {
+    const segment = ahead.pop();
+    if (!segment || segment === ".") continue;
+    if (segment === "..") {
+      if (reached.pop() === undefined) return true;
+      continue;
+    }
+    reached.push(segment);
+    const next = linkAt(reached.join("/"));
+    if (next === undefined) continue;
+    if (/^(?:\/|[A-Za-z]:)/.test(next)) return true;
+    links += 1;
+    reached.pop();
+    ahead.push(...next.split("/").toReversed());
+  }
+  return false;
+}
+
 /** An absolute path of any system: "/…", "C:\…" or "\\server\share…". */
 export function isAbsolutePath(value: unknown): value is string {
   return typeof value === "string" && /^(?:\/|[A-Za-z]:[\\/]|\\\\[^\\/]+\\[^\\/]+)/.test(value);

@@ -135,8 +135,9 @@ const keyOf = (path: string) => path.toLowerCase();
  * stays as it is.
  */
 export async function applyMerge(folder: FolderToChange, merge: MergeToApply): Promise<boolean> {
-  const { files, local, applied } = merge;
-  const hashes = new Map([...local.values()].map((entry) => [entry.sha256, entry]));
+  const { files, local, content, applied } = merge;
+  const here = [...local.values()].filter((entry) => content.isHere(entry));
+  const hashes = new Map(here.map((entry) => [entry.sha256, entry]));
   let isComplete = true;
   const attempt = (path: string, merged: MergedEntry | undefined, staged?: string) => {
     const [before, after] = [local.get(path), merged?.entry];

@@ -1,20 +1,23 @@
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { lstatSync, mkdirSync, rmSync } from "node:fs";
+import { lstatSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isPortablePath } from "@zundra/protocol/paths";
 import { BridgeError, type MountGrant } from "../../context.ts";
 import { isGitFolder } from "../../served-names.ts";
-import { fileIdentity } from "../../worker/entry-status.ts";
+import { folderIdentity } from "../../worker/entry-status.ts";
 import { inRoot } from "../../worker/mount-folders.ts";
 import { applyMerge } from "./apply-merge.ts";
-import { contentOf, readHead, type SyncedFolder } from "./cloud-pass.ts";
+import { contentOf, readHead } from "./cloud-head.ts";
+import type { SyncedFolder } from "./cloud-pass.ts";
 import { restoreHistory, historyOf } from "./git-history.ts";
 import { LocalContent } from "./local-content.ts";
 
 export interface NewCopy extends Omit<SyncedFolder, "mount"> {
   parent: MountGrant;
   name: string;
+  /** Private: says of each folder that isn't whole yet where it is. */
+  checkouts: string;
 }
 
 export interface CheckedOut {
@@ -44,31 +47,32 @@ export async function checkOut(copy: NewCopy): Promise<CheckedOut> {
     throw new BridgeError("workspace_sync_incomplete");
   }
   const hidden = `.zundra-checkout-${randomUUID()}`;
-  const hiddenPath = join(parent.root, hidden);
-  inRoot(parent, () => mkdirSync(hidden));
-  let isDone = false;
+  const unfinished = join(hidden, "folder");
+  const hiddenPath = join(parent.root, unfinished);
+  const note = join(copy.checkouts, hidden);
+  mkdirSync(copy.checkouts, { recursive: true, mode: 0o700 });
+  writeFileSync(note, parent.root, { mode: 0o600 });
   try {
+    inRoot(parent, () => {
+      // Plain secrets lie in it before anybody has said who may read them.
+      mkdirSync(hidden, { mode: 0o700 });
+      mkdirSync(unfinished);
+    });
     const mount: MountGrant = {
       root: hiddenPath,
-      identity: fileIdentity(lstatSync(hiddenPath)),
+      identity: folderIdentity(hiddenPath),
       policy: "cloud",
     };
     const cloud = contentOf(placed, { ...head, manifest });
     const files = new Map(
       manifest.entries.map((entry) => [entry.relPath, { entry, from: "cloud" as const }]),
     );
-    const nothing = {
-      entries: new Map(),
-      known: new Map(),
-      copies: new Map(),
-      inUse: new Set<string>(),
-      leftOut: [],
-    };
+    const nothing = { known: new Map(), copies: new Map() };
     const isWhole = await applyMerge(
       { mount, commit, staging: copy.staging, backups: copy.backups, isNew: true },
       {
         files,
-        local: nothing.entries,
+        local: new Map(),
         content: new LocalContent(mount, copy.staging, nothing),
         cloud,
         applied: () => {},
@@ -81,11 +85,12 @@ export async function checkOut(copy: NewCopy): Promise<CheckedOut> {
     await restoreHistory(mount, manifest, cloud);
     const history = historyOf(mount);
     if (isTaken()) throw new BridgeError("checkout_destination_changed");
-    inRoot(parent, () => commit.exclusive(hidden, name));
-    isDone = true;
+    inRoot(parent, () => commit.exclusive(unfinished, name));
+    state.isFor(mount);
     state.agree({ base: head.revision, entries: manifest.entries, history });
     return { root: join(parent.root, name), identity: mount.identity, base: head.revision };
   } finally {
-    if (!isDone) rmSync(hiddenPath, { recursive: true, force: true });
+    rmSync(join(parent.root, hidden), { recursive: true, force: true });
+    rmSync(note, { force: true });
   }
 }

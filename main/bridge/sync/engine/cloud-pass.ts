@@ -1,19 +1,23 @@
 import { join } from "node:path";
 import {
-  casManifest,
   type CasManifest,
   type ManifestEntry,
   ManifestUploadPlan,
 } from "@zundra/protocol/manifest";
-import { recordIdSchema } from "@zundra/protocol/schemas";
-import * as z from "zod/mini";
 import { BridgeError, type MountGrant } from "../../context.ts";
 import type { Commit } from "../../worker/commit.ts";
-import { isGitFolder } from "../../served-names.ts";
 import type { Truncation } from "../../worker/scan.ts";
 import { applyMerge, withApplied } from "./apply-merge.ts";
-import { CloudContent } from "./cloud-content.ts";
-import { describeConflict, SyncConflictError } from "./conflicts.ts";
+import type { CloudContent } from "./cloud-content.ts";
+import {
+  type CloudHead,
+  contentOf,
+  findAgreement,
+  nothingIfMissing,
+  readHead,
+  workspacePath,
+} from "./cloud-head.ts";
+import { describeConflict, expectMeant, SyncConflictError } from "./conflicts.ts";
 import { byPath, type EntryMap, type FolderEntry, sameEntries, sameEntry } from "./entries.ts";
 import { storeKeysAt } from "./envelopes.ts";
 import { describeHistory, gitStateIdentity, historyOf, prepareToFollow } from "./git-history.ts";
@@ -24,6 +28,7 @@ import { prepareManifest } from "./prepare-manifest.ts";
 import { type FolderSnapshot, takeSnapshot } from "./snapshot.ts";
 import { JsonText, type SyncService } from "./sync-service.ts";
 import type { Agreement, SyncState } from "./sync-state.ts";
+import { agreedOn, cameBack, type FilledSnapshot, fillUnread, isIn } from "./unread.ts";
 import { sendFrom, type Uploaded, uploadCloudSource } from "./upload-source.ts";
 
 /** A folder that keeps changing is looked at so often before the next occasion. */
@@ -53,102 +58,11 @@ export interface PassResult {
   leftOut?: string[];
   /** The user's rules for what stays on this computer couldn't be used. */
   hasUnusedRules?: boolean | undefined;
+  /** Places in the folder whose disks aren't there. */
+  missingDisks?: string[];
   /** What was too much of a folder that is mostly described. */
   truncation?: Truncation;
 }
-
-export const workspacePath = ({ workspaceId }: Pick<SyncedFolder, "workspaceId">) =>
-  `/v1/workspaces/${workspaceId}`;
-
-const headSchema = z.object({
-  revision: z.nullish(recordIdSchema),
-  manifest: z.nullish(z.unknown()),
-  sourcePackUrls: z.nullish(z.record(z.string(), z.string())),
-});
-
-export interface CloudHead {
-  revision: string | null;
-  manifest: CasManifest | undefined;
-  packUrls: Record<string, string>;
-  /** Whether the service keeps small files in packs. */
-  hasPacks: boolean;
-}
-
-/**
- * What stands in a repository's own folder could make git start programs: such a manifest is refused as a whole. Rows
- * that `known` has too aren't checked again.
- */
-function checkManifest(given: unknown, known: CasManifest | undefined): CasManifest {
-  const changed = known && changedRows(given, known);
-  if (known && changed) {
-    const rows = [...changed.values()];
-    const manifest = casManifest.parse({ ...(given as CasManifest), entries: rows });
-    const entries = [...known.entries];
-    for (const [at, index] of [...changed.keys()].entries()) entries[index] = manifest.entries[at]!;
-    return { ...manifest, entries };
-  }
-  const manifest = casManifest.parse(given);
-  for (const { relPath } of manifest.entries) {
-    if (/git/i.test(relPath) && relPath.split("/").some(isGitFolder))
-      throw new BridgeError("scope");
-  }
-  return manifest;
-}
-
-/** By their places, the rows of a manifest that aren't as in a known one with the same paths; nothing for any other. */
-function changedRows(
-  given: unknown,
-  { entries: known }: CasManifest,
-): Map<number, ManifestEntry> | undefined {
-  const { entries } = given as { entries: unknown };
-  if (!Array.isArray(entries) || entries.length !== known.length) return undefined;
-  const rows = new Map<number, ManifestEntry>();
-  for (const [index, old] of known.entries()) {
-    const row = entries[index] as ManifestEntry | null;
-    if (row?.relPath !== old.relPath) return undefined;
-    if (!isSameRow(row, old)) rows.set(index, row);
-  }
-  return rows;
-}
-
-function isSameRow(row: object, old: object): boolean {
-  const names = Object.keys(row) as (keyof typeof row)[];
-  return names.length === Object.keys(old).length && names.every((name) => row[name] === old[name]);
-}
-
-/** The newest revision, or an older one. */
-export async function readHead(folder: SyncedFolder, revision?: string): Promise<CloudHead> {
-  const place = revision === undefined ? "manifest" : `manifest/${revision}`;
-  const answer = await folder.service.api(`${workspacePath(folder)}/${place}?packs=1`);
-  const { manifest: given, sourcePackUrls, ...head } = headSchema.parse(answer);
-  const { state } = folder;
-  const isKnown = head.revision != null && state.head?.revision === head.revision;
-  // To check a long one takes longer than everything else.
-  const check = () => (given == null ? undefined : checkManifest(given, state.head?.manifest));
-  const manifest = isKnown ? state.head?.manifest : check();
-  if (manifest && manifest.workspaceId !== folder.workspaceId) throw new BridgeError("scope");
-  if (revision === undefined && head.revision && manifest) {
-    state.head = { revision: head.revision, manifest };
-  }
-  return {
-    revision: head.revision ?? null,
-    manifest,
-    packUrls: sourcePackUrls ?? {},
-    hasPacks: sourcePackUrls != null,
-  };
-}
-
-export const contentOf = (
-  folder: SyncedFolder,
-  { manifest, packUrls }: { manifest: CasManifest; packUrls: Record<string, string> },
-) =>
-  new CloudContent({
-    service: folder.service,
-    path: workspacePath(folder),
-    staging: folder.staging,
-    manifest,
-    packUrls,
-  });
 
 /** Fetches what others have changed, then sends what this device has. `isUnchanged`: nothing here has since. */
 export async function syncCloudFolder(
@@ -182,27 +96,32 @@ async function syncOnce(
   if (isAsSeen && agreement !== undefined && agreement.base === head.revision) {
     return { base: agreement.base, entries: agreement.entries.length };
   }
-  const snapshot = (isAsSeen && state.lastLook) || lookThrough(folder, agreement);
+  const look = (isAsSeen && state.lastLook) || lookThrough(folder, agreement);
+  const fill = () => fillUnread(look, byPath(head.manifest?.entries ?? []));
+  let snapshot = fill();
   const history = historyOf(folder.mount);
-  if (inHand && isSame(snapshot, history, inHand)) {
+  const hasMore = cameBack(agreement, look).length > 0;
+  if (inHand && (hasMore || isSame(snapshot, history, inHand))) {
     head = await readHead(folder);
     agreement = await findAgreement(folder, head);
+    snapshot = fill();
   }
   const { manifest } = head;
-  const isAtHead = agreement !== undefined && agreement.base === head.revision;
+  const isAtHead = agreement !== undefined && agreement.base === head.revision && !hasMore;
   const result = {
     entries: snapshot.entries.size,
     gitState: manifest?.gitState,
-    leftOut: snapshot.leftOut,
-    hasUnusedRules: snapshot.hasUnusedRules,
+    ...aboutLook(look),
   };
   if (manifest && isSame(snapshot, history, head)) {
     // Whatever each of them did, it has come to the same: there is nothing to tell the others.
-    if (!isAtHead) state.agree({ base: head.revision, entries: manifest.entries, history });
+    const isKnown = isAtHead && (agreement?.disks ?? []).join("/") === look.disks.join("/");
+    const agreed = agreedOn(manifest.entries, snapshot, agreement);
+    if (!isKnown) state.agree({ base: head.revision, ...agreed, history });
     return { ...result, base: head.revision };
   }
   try {
-    if (!manifest || isAtHead) return await propose(folder, head, snapshot);
+    if (!manifest || isAtHead) return await propose(folder, head, agreement, snapshot);
     const isAll = await bringHome(folder, { ...head, manifest }, agreement, snapshot);
     return isAll ? { ...result, base: head.revision } : undefined;
   } catch (error) {
@@ -214,10 +133,21 @@ async function syncOnce(
   }
 }
 
+const aboutLook = ({ leftOut, hasUnusedRules, unread, disks }: FolderSnapshot) => ({
+  leftOut,
+  hasUnusedRules,
+  missingDisks: disks.filter((place) => unread.includes(place)),
+});
+
 function lookThrough(folder: SyncedFolder, agreement: Agreement | undefined): FolderSnapshot {
   const { state } = folder;
   const former = byPath(agreement?.entries ?? []);
-  const snapshot = takeSnapshot({ ...folder, known: state.known, former });
+  const snapshot = takeSnapshot({
+    ...folder,
+    known: state.known,
+    former,
+    disks: agreement?.disks,
+  });
   state.remember(snapshot.known);
   // The copies of databases are gone after this pass.
   state.lastLook = { ...snapshot, copies: new Map() };
@@ -233,52 +163,6 @@ const isSame = (
   manifest !== undefined &&
   sameEntries(snapshot.entries, byPath(manifest.entries)) &&
   (!history || historyIdentity(history) === gitStateIdentity(manifest.gitState));
-
-/** What both sides had in common last. */
-export async function findAgreement(
-  folder: SyncedFolder,
-  head: CloudHead,
-): Promise<Agreement | undefined> {
-  const agreement = await findLastAgreement(folder, head);
-  const { manifest } = head;
-  if (!agreement?.base || !manifest || agreement.base === head.revision) return agreement;
-  if (manifest.baseRevision === agreement.base) return agreement;
-  if (await readOlder(folder, agreement.base)) return agreement;
-  // The service has gone back to an older state. What is missing there, nobody has taken out.
-  const theirs = byPath(manifest.entries);
-  const entries = agreement.entries.filter((entry) => sameEntry(entry, theirs.get(entry.relPath)));
-  return { base: agreement.base, entries };
-}
-
-/** Also where the answer that told it was lost. */
-async function findLastAgreement(
-  folder: SyncedFolder,
-  head: CloudHead,
-): Promise<Agreement | undefined> {
-  const known = folder.state.agreement;
-  if (!known && folder.base !== null) {
-    const { manifest } = await readHead(folder, folder.base);
-    return manifest && { base: folder.base, entries: manifest.entries };
-  }
-  const revision = folder.state.proposed;
-  if (revision === undefined || known?.base === head.revision) return known;
-  const manifest = await readOlder(folder, revision);
-  return manifest ? { base: revision, entries: manifest.entries, history: known?.history } : known;
-}
-
-/** Nothing for a revision that the cloud doesn't have. */
-async function readOlder(folder: SyncedFolder, revision: string): Promise<CasManifest | undefined> {
-  try {
-    return (await readHead(folder, revision)).manifest;
-  } catch (error) {
-    return nothingIfMissing(error);
-  }
-}
-
-function nothingIfMissing(error: unknown): undefined {
-  if (error instanceof BridgeError && /not_found|404/.test(error.code)) return undefined;
-  throw error;
-}
 
 interface Comparison {
   merged: MergedFolders;
@@ -304,13 +188,13 @@ async function bringHome(
   folder: SyncedFolder,
   head: CloudHead & { manifest: CasManifest },
   agreement: Agreement | undefined,
-  snapshot: FolderSnapshot,
+  snapshot: FilledSnapshot,
 ): Promise<boolean> {
   const { mount, state, staging } = folder;
   const { manifest } = head;
   state.lastLook = undefined;
   const hasPast = agreement && (agreement.base ?? agreement.gitBaseline) != null;
-  const isUnrelated = !hasPast && !agreement?.entries.length;
+  const isUnrelated = !hasPast && !agreement?.isAnew && !agreement?.entries.length;
   if (isUnrelated && manifest.entries.length > 0) {
     throw new BridgeError("unrelated_folder_requires_new_clone");
   }
@@ -319,6 +203,11 @@ async function bringHome(
   const content = new LocalContent(mount, staging, snapshot);
   const theirs = byPath(manifest.entries);
   const base = withFinishedMerges(byPath(common.entries), common, snapshot.entries);
+  // What was added while a disk was away lies below its place, and the disk itself lacks it.
+  const back = cameBack(agreement, snapshot);
+  for (const path of base.keys()) {
+    if (!snapshot.entries.has(path) && isIn(back, path)) base.delete(path);
+  }
   const follow = await prepareToFollow(mount, common.history, manifest, cloud);
   const readBase = baseReader(folder, common, cloud, manifest);
   const read = async (entry: FolderEntry, side: Side) => {
@@ -359,7 +248,8 @@ async function bringHome(
   if (!isComplete) return false;
   follow?.();
   const history = historyOf(mount);
-  state.agree({ base: head.revision, entries: manifest.entries, history });
+  const agreed = agreedOn(manifest.entries, snapshot, common);
+  state.agree({ base: head.revision, ...agreed, history });
   const isSameHistory =
     !history || historyIdentity(history) === gitStateIdentity(manifest.gitState);
   const now = new Map(Array.from(merged.files, ([path, { entry }]) => [path, entry]));
@@ -406,9 +296,11 @@ function baseReader(
 async function propose(
   folder: SyncedFolder,
   head: CloudHead,
-  snapshot: FolderSnapshot,
+  agreement: Agreement | undefined,
+  snapshot: FilledSnapshot,
 ): Promise<PassResult> {
   const { mount, workspaceId, staging, state, service } = folder;
+  expectMeant(folder.mount, head.manifest?.entries ?? [], agreement, snapshot.entries);
   const path = workspacePath(folder);
   const content = new LocalContent(mount, staging, snapshot);
   const storeKey = storeKeysAt(service, path);
@@ -452,14 +344,13 @@ async function propose(
   state.propose(revision);
   const body = new JsonText(`{"revision":${JSON.stringify(revision)},"manifest":${text}}`);
   await service.api(`${path}/manifest/commit?packs=1`, "POST", body);
-  state.agree({ base: revision, entries: document.entries, history });
+  state.agree({ base: revision, ...agreedOn(document.entries, snapshot, agreement), history });
   state.head = { revision, manifest: document };
   return {
     base: revision,
     entries: document.entries.length,
     gitState: document.gitState,
     uploaded,
-    leftOut: snapshot.leftOut,
-    hasUnusedRules: snapshot.hasUnusedRules,
+    ...aboutLook(snapshot),
   };
 }

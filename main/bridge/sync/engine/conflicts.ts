@@ -1,7 +1,16 @@
 import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
-import { BridgeError } from "../../context.ts";
-import { type EntryMap, entryIdentity, fileData } from "./entries.ts";
+import { BridgeError, type MountGrant } from "../../context.ts";
+import { lastingIdentity } from "../../worker/entry-status.ts";
+import {
+  byPath,
+  type EntryMap,
+  entryIdentity,
+  fileData,
+  type FolderEntry,
+  isFile,
+} from "./entries.ts";
 import type { MergeConflict } from "./merge-folders.ts";
+import type { Agreement } from "./sync-state.ts";
 
 /** Only the user can say which version counts. */
 export class SyncConflictError extends BridgeError {
@@ -39,4 +48,28 @@ export function describeConflict(
     diskIdentity: entryIdentity(disk),
     cloudIdentity: entryIdentity(after),
   };
+}
+
+/** So many files at once have vanished by accident more often than somebody has removed them. */
+const manyFiles = 10;
+
+/** Asks before most of a folder goes elsewhere because it is missing here. Moved files aren't missing. */
+export function expectMeant(
+  mount: MountGrant,
+  cloud: readonly FolderEntry[],
+  agreement: Agreement | undefined,
+  local: EntryMap,
+): void {
+  const hashes = new Set(Array.from(local.values(), ({ sha256 }) => sha256));
+  const files = cloud.filter(isFile);
+  const gone = files.filter((entry) => !local.has(entry.relPath) && !hashes.has(entry.sha256));
+  // Where nobody knows a disk from another one, it may be another one.
+  const many = lastingIdentity(mount.identity).isSure ? manyFiles : 1;
+  if (gone.length < many || gone.length * 2 <= files.length) return;
+  const meant = new Set(agreement?.removing);
+  const sides = { base: byPath(agreement?.entries ?? []), local, cloud: byPath(cloud) };
+  const conflicts = gone
+    .filter(({ relPath }) => !meant.has(relPath))
+    .map(({ relPath }) => describeConflict({ basePath: relPath, cloudPath: relPath }, sides));
+  if (conflicts.length > 0) throw new SyncConflictError(conflicts);
 }

@@ -1,4 +1,6 @@
 import type { ChunkRef, ManifestEntry } from "@zundra/protocol/manifest";
+import { leadsOut } from "@zundra/protocol/paths";
+import { BridgeError } from "../../context.ts";
 
 /** What of an entry counts when two are compared: one of a manifest, or one that was just found in the folder. */
 export interface FolderEntry {
@@ -21,6 +23,19 @@ export const byPath = <Entry extends FolderEntry>(entries: readonly Entry[]): Ma
 
 export const isFile = (entry: FolderEntry | undefined): boolean =>
   entry?.tier === "A" || entry?.tier === "C" || entry?.tier === "E";
+
+const keyOf = (path: string) => path.normalize("NFC").toLowerCase();
+
+/** Fails if a link leads out of the folder, also by way of others. Some disks find them in any letter case. */
+export function expectLinksInside(entries: Iterable<FolderEntry>): void {
+  const links = [...entries].filter(({ tier }) => tier === "L");
+  const targets = new Map(links.map(({ relPath, target = "" }) => [keyOf(relPath), target]));
+  for (const { relPath, target = "" } of links) {
+    if (leadsOut(relPath, target, (path) => targets.get(keyOf(path)))) {
+      throw new BridgeError("external_symlink_requires_selection");
+    }
+  }
+}
 
 /** Windows has no such modes. */
 const hasModes = process.platform !== "win32";

@@ -5,7 +5,8 @@ import type { ManifestEntry } from "@zundra/protocol/manifest";
 import { isPortablePath, validRelativeLinkTarget } from "@zundra/protocol/paths";
 import { BridgeError } from "../../context.ts";
 import { createFile, readAt } from "../../worker/file-reads.ts";
-import { readHead, type SyncedFolder } from "./cloud-pass.ts";
+import { readHead } from "./cloud-head.ts";
+import type { SyncedFolder } from "./cloud-pass.ts";
 import { GitRepository } from "./git-repository.ts";
 
 const MiB = 1024 * 1024;

@@ -7,7 +7,7 @@ import { backUpDatabase, createFile, writeAll } from "../../worker/file-reads.ts
 import { inParent } from "../../worker/mount-folders.ts";
 import type { FolderEntry } from "./entries.ts";
 import { readInPieces } from "./file-content.ts";
-import type { FolderSnapshot } from "./snapshot.ts";
+import type { FilledSnapshot } from "./unread.ts";
 
 export interface Part {
   sha256: string;
@@ -17,16 +17,23 @@ export interface Part {
 
 const wholeOf = ({ sha256 = "", size }: FolderEntry): Part => ({ sha256, size, offset: 0 });
 
+type SeenContent = Pick<FilledSnapshot, "known" | "copies"> & Partial<FilledSnapshot>;
+
 /** What the folder held when it was looked through. Whatever has changed since fails: a new look is needed then. */
 export class LocalContent {
   readonly #mount: MountGrant;
   readonly #staging: string;
-  readonly #snapshot: FolderSnapshot;
+  readonly #snapshot: SeenContent;
 
-  constructor(mount: MountGrant, staging: string, snapshot: FolderSnapshot) {
+  constructor(mount: MountGrant, staging: string, snapshot: SeenContent) {
     this.#mount = mount;
     this.#staging = staging;
     this.#snapshot = snapshot;
+  }
+
+  /** Whether it was seen in the folder, and isn't only taken to be there. */
+  isHere({ relPath }: FolderEntry): boolean {
+    return this.#snapshot.assumed?.has(relPath) !== true;
   }
 
   /** Gives the bytes of a file, or of a part of it. */
@@ -64,7 +71,7 @@ export class LocalContent {
   #copyAgain({ relPath }: FolderEntry): string | undefined {
     const { inUse, known } = this.#snapshot;
     // Their stamps name the logs beside them too.
-    if (!inUse.has(relPath) || !known.get(relPath)?.hasLog) return undefined;
+    if (!inUse?.has(relPath) || !known.get(relPath)?.hasLog) return undefined;
     const copy = join(this.#staging, `${randomUUID()}.database`);
     inParent(this.#mount, relPath, (name) => backUpDatabase(name, copy), { secrets: true });
     return copy;

@@ -67,7 +67,8 @@ export function packSmallFiles(
   places: Pick<PrepareOptions, "content" | "staging">,
   objects: Map<string, ObjectPlace>,
 ): ManifestPack[] {
-  const kept = new KeptPacks(previous, entries);
+  const away = entries.filter((entry) => !places.content.isHere(entry));
+  const kept = new KeptPacks(previous, entries, away);
   const packer = new Packer(places, objects);
   for (const [index, entry] of entries.entries()) {
     if (entry.tier !== "A") continue;
@@ -154,7 +155,13 @@ class KeptPacks {
   readonly #packs = new Map<string, ManifestPack>();
   readonly #used = new Set<string>();
 
-  constructor(previous: CasManifest | undefined, now: readonly ManifestEntry[]) {
+  /** The content of those in `away` can't be packed again. */
+  constructor(
+    previous: CasManifest | undefined,
+    now: readonly ManifestEntry[],
+    away: readonly ManifestEntry[],
+  ) {
+    const needed = new Set(away.map((entry) => entry.tier === "A" && entry.packSha256));
     const wanted = new Set(now.map((entry) => (entry.tier === "A" ? entry.sha256 : undefined)));
     const live = new Map<string, number>();
     const seen = new Set<string>();
@@ -170,7 +177,8 @@ class KeptPacks {
     const hasManySmall = packs.filter(isSmall).length > mostSmallPacks;
     for (const pack of packs) {
       const isMostlyWaste = (live.get(pack.sha256) ?? 0) < pack.decodedSize / 4;
-      if (!(hasManySmall && isSmall(pack)) && !isMostlyWaste) this.#packs.set(pack.sha256, pack);
+      const isWorthIt = !(hasManySmall && isSmall(pack)) && !isMostlyWaste;
+      if (isWorthIt || needed.has(pack.sha256)) this.#packs.set(pack.sha256, pack);
     }
   }
 

@@ -6,10 +6,12 @@ import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
 import { BridgeError } from "../../context.ts";
 import { changeEntry, removeIfEmpty, withApplied } from "./apply-merge.ts";
 import type { CloudContent } from "./cloud-content.ts";
-import { contentOf, findAgreement, readHead, type SyncedFolder } from "./cloud-pass.ts";
+import { contentOf, findAgreement, readHead } from "./cloud-head.ts";
+import type { SyncedFolder } from "./cloud-pass.ts";
 import { byPath, entryIdentity, type EntryMap, type FolderEntry, isFile } from "./entries.ts";
 import { foldersOf } from "./merge-folders.ts";
 import { takeSnapshot } from "./snapshot.ts";
+import { fillUnread } from "./unread.ts";
 
 /**
  * Settles conflicts as the user has chosen after seeing them. What was replaced here is kept; what the cloud had stays
@@ -27,7 +29,9 @@ export async function resolveConflicts(
   const cloud = byPath(manifest.entries);
   const agreement = (await findAgreement(folder, head)) ?? { base: null, entries: [] };
   const former = byPath(agreement.entries);
-  const { entries } = takeSnapshot({ ...folder, known: state.known, former });
+  const { disks } = agreement;
+  const snapshot = takeSnapshot({ ...folder, known: state.known, former, disks });
+  const { entries } = fillUnread(snapshot, cloud);
   state.lastLook = undefined;
   const rows = shown.map((conflict) => {
     const row = cloud.get(conflict.cloudPath ?? conflict.path);
@@ -48,7 +52,10 @@ export async function resolveConflicts(
     localPath,
   ]);
   const settled = paths.filter((path) => path != null);
-  state.agree({ ...agreement, entries: withApplied(agreement.entries, cloud, settled) });
+  const removed = choice === "local" ? rows.filter(({ disk }) => !disk) : [];
+  const removing = [...(agreement.removing ?? []), ...removed.map(({ path }) => path)];
+  const agreed = withApplied(agreement.entries, cloud, settled);
+  state.agree({ ...agreement, entries: agreed, removing });
 }
 
 interface Row {

@@ -12,7 +12,7 @@ import { backUpDatabase, isDatabase } from "../../worker/file-reads.ts";
 import { linkTarget } from "../../worker/file-writes.ts";
 import { waitForGitQuiescence } from "../../worker/git-quiet.ts";
 import { inRoot, inside } from "../../worker/mount-folders.ts";
-import type { EntryMap, FolderEntry } from "./entries.ts";
+import { type EntryMap, expectLinksInside, type FolderEntry } from "./entries.ts";
 import { ContentMeter, readInPieces, SecretFinder } from "./file-content.ts";
 import { hasFile, isCacheFolder, isMadeByTool, isTransient } from "./skip-rules.ts";
 
@@ -42,8 +42,10 @@ export interface SnapshotOptions {
   /** Private: holds copies of databases that are in use. */
   staging: string;
   known?: ReadonlyMap<string, KnownContent>;
-  /** What the folder held last. What can't be read now is taken to be as it was. */
+  /** What the folder held last. */
   former?: EntryMap;
+  /** Which places in it lay on disks of their own. */
+  disks?: readonly string[] | undefined;
   /** The folder is given to a chat to read: no secret goes along. */
   isContext?: boolean;
 }
@@ -57,6 +59,10 @@ export interface FolderSnapshot {
   inUse: Set<string>;
   /** Whatever couldn't be taken: names that other systems refuse, and what can't be read. */
   leftOut: string[];
+  /** Files, or whole folders, of which nobody can tell how they are. */
+  unread: string[];
+  /** Places that lie on disks of their own, also while those are missing. */
+  disks: string[];
   /** The user's rules for what stays here are in a link, or too long: everything goes along. */
   hasUnusedRules?: boolean;
 }
@@ -89,10 +95,12 @@ class Walk {
     copies: new Map(),
     inUse: new Set(),
     leftOut: [],
+    unread: [],
+    disks: [],
     hasUnusedRules: this.#rules === undefined,
   };
-  /** Files, or whole folders, that are as they were, as far as anybody can tell. */
-  readonly #unread: string[] = [];
+  /** On which disk the walk is. */
+  #disk = statSync(".").dev;
   #contextBytes = 0;
 
   constructor(options: SnapshotOptions) {
@@ -101,7 +109,9 @@ class Walk {
 
   run(): FolderSnapshot {
     this.#visit("", false);
-    this.#keepUnread();
+    this.#missDisks();
+    expectLinksInside(this.#found.entries.values());
+    this.#found.leftOut.push(...this.#found.unread);
     return this.#found;
   }
 
@@ -168,6 +178,9 @@ class Walk {
   #enter(name: string, path: string, status: Stats, inPackage: boolean): void {
     const before = this.#found.entries.size;
     let isCache = false;
+    const outer = this.#disk;
+    if (status.dev !== outer) this.#found.disks.push(path);
+    this.#disk = status.dev;
     try {
       inside(this.#options.mount.root, name, () => {
         isCache = isCacheFolder();
@@ -175,8 +188,10 @@ class Walk {
       });
     } catch (error) {
       if (!isClosedToUs(error)) throw error;
-      this.#unread.push(path);
+      this.#found.unread.push(path);
       return;
+    } finally {
+      this.#disk = outer;
     }
     if (isCache || this.#found.entries.size > before) return;
     this.#add({ ...factsOf(path, status), tier: "D", size: 0 });
@@ -198,12 +213,12 @@ class Walk {
     try {
       content = this.#contentOf(name, path, status, siblings);
     } catch (error) {
-      if (isClosedToUs(error)) this.#unread.push(path);
+      if (isClosedToUs(error)) this.#found.unread.push(path);
       else if (!isGone(error)) throw error;
       return;
     }
     if (!content) {
-      this.#unread.push(path);
+      this.#found.unread.push(path);
       return;
     }
     const { sha256, size, chunks, isSecret } = content;
@@ -290,15 +305,16 @@ class Walk {
     if (this.#options.isContext && isTooMuch) throw new BridgeError("context_pack_limit");
   }
 
-  /** Nobody has removed it only because it can't be read. */
-  #keepUnread(): void {
-    const { entries, leftOut } = this.#found;
-    for (const path of this.#unread) {
-      leftOut.push(path);
-      for (const [known, entry] of this.#options.former ?? []) {
-        const isIn = known === path || known.startsWith(`${path}/`);
-        if (isIn && !entries.has(known)) entries.set(known, entry);
-      }
+  /** Without its disk, a place looks as if everything in it had been removed. */
+  #missDisks(): void {
+    const { entries, unread, disks } = this.#found;
+    for (const place of this.#options.disks ?? []) {
+      if (disks.includes(place) || unread.includes(place)) continue;
+      const isMissed = ([path]: [string, unknown]) =>
+        path.startsWith(`${place}/`) && !entries.has(path);
+      if (![...(this.#options.former ?? [])].some(isMissed)) continue;
+      unread.push(place);
+      disks.push(place);
     }
   }
 }

@@ -11,14 +11,8 @@ import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
 import { BridgeError } from "../../context.ts";
 import { write } from "../../worker/file-writes.ts";
 import { scanDetailed, type ScanResult } from "../../worker/scan.ts";
-import {
-  type CloudHead,
-  contentOf,
-  type PassResult,
-  readHead,
-  type SyncedFolder,
-  workspacePath,
-} from "./cloud-pass.ts";
+import { type CloudHead, contentOf, readHead, workspacePath } from "./cloud-head.ts";
+import type { PassResult, SyncedFolder } from "./cloud-pass.ts";
 import { SyncConflictError } from "./conflicts.ts";
 import { byPath, type EntryMap, fileData, sameEntries } from "./entries.ts";
 import { gitStateIdentity } from "./git-history.ts";
@@ -163,8 +157,11 @@ async function proposeScan(folder: SyncedFolder, head: CloudHead, found: ScanRes
     ...(found.gitState && { gitState: found.gitState }),
   });
   const entries = new Map(raw.entries.map((entry) => [entry.relPath, entry]));
-  const nothing = { known: new Map(), copies: new Map(), inUse: new Set<string>(), leftOut: [] };
-  const content = new LocalContent(mount, staging, { ...nothing, entries });
+  const content = new LocalContent(mount, staging, {
+    entries,
+    known: new Map(),
+    copies: new Map(),
+  });
   const objects = new Map<string, ObjectPlace>();
   for (const [hash, data] of Object.entries(found.headBlobs)) {
     const staged = join(staging, `${randomUUID()}.blob`);

@@ -16,7 +16,12 @@ export interface FolderOrder {
   backups: string;
 }
 
-export type CheckoutOrder = Omit<FolderOrder, "mount"> & { parent: MountGrant; name: string };
+export type CheckoutOrder = Omit<FolderOrder, "mount"> & {
+  parent: MountGrant;
+  name: string;
+  /** Where folders are noted that aren't whole yet. */
+  checkouts: string;
+};
 
 /** What the program asks of the sync, by name. */
 export interface SyncOrders {

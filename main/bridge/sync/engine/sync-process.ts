@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { oneByOne } from "../../../one-by-one.ts";
-import { BridgeError } from "../../context.ts";
+import { BridgeError, type MountGrant } from "../../context.ts";
 import { commitWith } from "../../worker/commit.ts";
 import { type SyncedFolder, syncCloudFolder } from "./cloud-pass.ts";
 import { checkOut } from "./checkout.ts";
@@ -96,13 +96,14 @@ const states = new Map<string, SyncState>();
 type Folder<Order> = Omit<SyncedFolder, "mount"> & Order;
 
 /** Whatever the work leaves in its private folder is gone afterwards: it may be a secret. */
-async function withFolder<Order extends Omit<FolderOrder, "mount">, Result>(
-  order: Order,
-  work: (folder: Folder<Order>) => Promise<Result>,
-): Promise<Result> {
+async function withFolder<
+  Order extends Omit<FolderOrder, "mount"> & { mount?: MountGrant },
+  Result,
+>(order: Order, work: (folder: Folder<Order>) => Promise<Result>): Promise<Result> {
   const { stateFolder } = order;
   const state = states.get(stateFolder) ?? new SyncState(stateFolder);
   states.set(stateFolder, state);
+  if (order.mount) state.isFor(order.mount);
   const staging = join(order.staging, randomUUID());
   mkdirSync(staging, { recursive: true, mode: 0o700 });
   try {

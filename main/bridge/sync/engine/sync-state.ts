@@ -4,6 +4,8 @@ import { type CasManifest, ManifestEntry } from "@zundra/protocol/manifest";
 import { recordIdSchema } from "@zundra/protocol/schemas";
 import { replaceFile } from "@zundra/system/replace-file";
 import * as z from "zod/mini";
+import type { MountGrant } from "../../context.ts";
+import { lastingIdentity } from "../../worker/entry-status.ts";
 import type { History } from "./git-repository.ts";
 import type { FolderSnapshot, KnownContent } from "./snapshot.ts";
 
@@ -13,6 +15,16 @@ export interface Agreement {
   base: string | null;
   entries: ManifestEntry[];
   history?: History | undefined;
+  /** Places that nobody could look at: there, the entries are older than `base`. */
+  behind?: string[] | undefined;
+  /** Places in the folder that lay on disks of their own. */
+  disks?: string[] | undefined;
+  /** Files that are missing here because the user has removed them, most of the folder at once. */
+  removing?: string[] | undefined;
+  /** Which folder it was, as far as a disk tells that for good. */
+  folder?: string | undefined;
+  /** Another folder has taken its place: whatever it lacks, nobody has removed. */
+  isAnew?: true | undefined;
   /** Where the folder's own repository stood, for folders that don't share theirs. */
   gitIdentity?: string | undefined;
   /** Revisions that were the newest when the folder left a branch, by the branch's name. */
@@ -32,6 +44,11 @@ const agreementFile = z.object({
   base: z.nullable(recordIdSchema),
   entries: z.array(ManifestEntry),
   history: z.optional(history),
+  behind: z.optional(z.array(z.string())),
+  disks: z.optional(z.array(z.string())),
+  removing: z.optional(z.array(z.string())),
+  folder: z.optional(z.string()),
+  isAnew: z.optional(z.literal(true)),
   gitIdentity: z.optional(z.string()),
   branchOverlays: z.optional(z.record(z.string(), z.string())),
   gitBaseline: z.optional(z.string()),
@@ -48,6 +65,8 @@ export class SyncState {
   /** What the folder held when it was last looked through, unless something was brought here since. */
   lastLook: FolderSnapshot | undefined;
   readonly #folder: string;
+  /** Of the folder that is synced. */
+  #identity: string | undefined;
   #agreement: Agreement | undefined;
   #known: ReadonlyMap<string, KnownContent> | undefined;
   /** The stamps that are in the file. */
@@ -59,15 +78,23 @@ export class SyncState {
     this.#folder = folder;
   }
 
+  /** Begins anew if it isn't the folder of the last agreement. */
+  isFor({ identity }: Pick<MountGrant, "identity">): void {
+    this.#identity = lastingIdentity(identity).id;
+  }
+
   /** Nothing where none was ever written, or it can't be read: the cloud still has it then. */
   get agreement(): Agreement | undefined {
     this.#agreement ??= readJson(this.#place("agreed.json"), (value) => agreementFile.parse(value));
-    return this.#agreement;
+    const { folder } = this.#agreement ?? {};
+    const isOther =
+      folder !== undefined && this.#identity !== undefined && folder !== this.#identity;
+    return isOther ? { base: null, entries: [], isAnew: true } : this.#agreement;
   }
 
   agree(agreement: Agreement): void {
-    this.#write("agreed.json", agreement);
-    this.#agreement = agreement;
+    this.#agreement = { ...agreement, folder: this.#identity };
+    this.#write("agreed.json", this.#agreement);
     rmSync(this.#place("proposed.json"), { force: true });
   }
 

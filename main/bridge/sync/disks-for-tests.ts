@@ -1,0 +1,50 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import { afterEach } from "vitest";
+
+const run = (name: string, ...args: string[]) => spawnSync(name, args).status === 0;
+
+/** A small disk, which can be there and away again with all that it holds. */
+export class DiskForTests {
+  /** Where it can always be reached. */
+  readonly #store: string;
+  #place: string | undefined;
+
+  constructor(store: string) {
+    this.#store = store;
+  }
+
+  get isConnected(): boolean {
+    return this.#place !== undefined;
+  }
+
+  connect(place: string): void {
+    mkdirSync(place, { recursive: true });
+    if (run("mount", "--bind", this.#store, place)) this.#place = place;
+  }
+
+  disconnect(): void {
+    if (this.#place !== undefined) run("umount", "-l", this.#place);
+    this.#place = undefined;
+  }
+
+  remove(): void {
+    this.disconnect();
+    run("umount", "-l", this.#store);
+  }
+}
+
+/** Makes disks that go with each test; not every system lets a test have one. */
+export function disksForTests(): (store: string) => DiskForTests | undefined {
+  const disks: DiskForTests[] = [];
+  afterEach(() => {
+    for (const disk of disks.splice(0)) disk.remove();
+  });
+  return (store) => {
+    mkdirSync(store, { recursive: true });
+    if (!run("mount", "-t", "tmpfs", "-o", "size=12m", "tmpfs", store)) return undefined;
+    const disk = new DiskForTests(store);
+    disks.push(disk);
+    return disk;
+  };
+}

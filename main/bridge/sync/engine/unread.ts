@@ -1,0 +1,52 @@
+import type { ManifestEntry } from "@zundra/protocol/manifest";
+import type { EntryMap } from "./entries.ts";
+import type { FolderSnapshot } from "./snapshot.ts";
+import type { Agreement } from "./sync-state.ts";
+
+/*
+ * Some of a folder can't be looked at today: it is closed to us, or lies on a disk that isn't mounted. Nobody has changed
+ * or removed anything there. For the others it is as the cloud has it; here, what they change there waits.
+ */
+
+export const isIn = (places: readonly string[], path: string): boolean =>
+  places.some((place) => path === place || path.startsWith(`${place}/`));
+
+/** A look at a folder together with what is taken to be where nobody could look. */
+export interface FilledSnapshot extends FolderSnapshot {
+  /** The paths of which nothing was seen. */
+  assumed: ReadonlySet<string>;
+}
+
+export function fillUnread(snapshot: FolderSnapshot, cloud: EntryMap): FilledSnapshot {
+  const { unread } = snapshot;
+  const assumed = new Set<string>();
+  if (unread.length === 0) return { ...snapshot, assumed };
+  const entries = new Map(snapshot.entries);
+  for (const [path, entry] of cloud) {
+    if (entries.has(path) || !isIn(unread, path)) continue;
+    entries.set(path, entry);
+    assumed.add(path);
+  }
+  return { ...snapshot, entries, assumed };
+}
+
+/** What both sides have in common once the folder is as `entries` say, but for what nobody could look at. */
+export function agreedOn(
+  entries: readonly ManifestEntry[],
+  { unread, disks, assumed, entries: here }: FilledSnapshot,
+  former: Agreement | undefined,
+): Pick<Agreement, "entries" | "behind" | "disks" | "removing"> {
+  const inCloud = new Set(former?.removing?.length ? entries.map(({ relPath }) => relPath) : []);
+  const removing = former?.removing?.filter((path) => inCloud.has(path));
+  if (unread.length === 0) return { entries: [...entries], disks, removing };
+  const isWaiting = (path: string) => assumed.has(path) || (isIn(unread, path) && !here.has(path));
+  const seen = entries.filter(({ relPath }) => !isWaiting(relPath));
+  const waiting = (former?.entries ?? []).filter(({ relPath }) => isWaiting(relPath));
+  return { entries: [...seen, ...waiting], behind: unread, disks, removing };
+}
+
+/** Places that can be looked at again. */
+export const cameBack = (
+  agreement: Agreement | undefined,
+  { unread }: Pick<FolderSnapshot, "unread">,
+): string[] => (agreement?.behind ?? []).filter((place) => !unread.includes(place));
