@@ -32,6 +32,13 @@ export interface ConnectionOptions {
   accepted: (mount: LiveMount) => void;
 }
 
+interface Registered {
+  workspaceId: string;
+  syncPolicy: string;
+  nonce: string;
+  mounts: readonly MountRecord[];
+}
+
 /** Keeps this device connected to the service, for as long as it has anything to offer. */
 export class BridgeConnection {
   readonly #options: ConnectionOptions;
@@ -132,10 +139,11 @@ export class BridgeConnection {
     const { api, stopped, deviceId } = context;
     const device = await this.#options.device();
     const offer = await this.#options.offer();
-    if (!this.#isUseful(offer)) return;
+    if (context.mounts.size === 0 && !isUsefulAlone(offer)) return;
     await this.#provisionAll(device);
-    if (!this.#isUseful(offer)) return;
-    const [first] = this.#mounts;
+    const mounts = this.#mounts;
+    if (mounts.length === 0 && !isUsefulAlone(offer)) return;
+    const [first] = mounts;
     if (!first && !this.#hasChannel) {
       await provisionChannel(api, device);
       this.#hasChannel = true;
@@ -151,7 +159,8 @@ export class BridgeConnection {
       workspaceId,
       clock,
       hear,
-      register: (nonce) => this.#registration(device, offer, { workspaceId, syncPolicy, nonce }),
+      register: (nonce) =>
+        this.#registration(device, offer, { workspaceId, syncPolicy, nonce, mounts }),
     });
     this.#line = line;
     line.ended.addEventListener("abort", () => {
@@ -160,10 +169,10 @@ export class BridgeConnection {
     });
     await line.registered;
     connected();
-  }
-
-  #isUseful(offer: Offer): boolean {
-    return this.#options.context.mounts.size > 0 || isUsefulAlone(offer);
+    // Disks come and go at any moment.
+    const now = this.#mounts;
+    const isSame = now.length === mounts.length && now.every((mount, at) => mount === mounts[at]);
+    if (!isSame) await this.tellMounts();
   }
 
   /**
@@ -203,7 +212,7 @@ export class BridgeConnection {
   #registration(
     { deviceId, machineKey, info }: DeviceIdentity,
     { capabilities, subscriptionEmail, nativeAgents }: Offer,
-    { workspaceId, syncPolicy, nonce }: { workspaceId: string; syncPolicy: string; nonce: string },
+    { workspaceId, syncPolicy, nonce, mounts }: Registered,
   ): BridgeMessage {
     const { context, registry, ephemeral } = this.#options;
     const { deviceName, appVersion, osVersion, hardware, hardwareModel } = info;
@@ -226,7 +235,7 @@ export class BridgeConnection {
       capabilities,
       subscriptionEmail,
       nativeAgents,
-      mounts: this.#mounts.map(describeMount),
+      mounts: mounts.map(describeMount),
       signature: registry.sign(JSON.stringify(signed)),
     };
   }

@@ -14,7 +14,7 @@ import {
 import { authorizeMount, findMovedMountRoot, isInPlace, isSameFolder } from "./mount-admission.ts";
 import type { MountRegistry } from "./registry.ts";
 import { clearLeftovers } from "./rollback.ts";
-import { holdsKnownFiles, syncFolder } from "./sync/known-files.ts";
+import { findKnownFiles, type KnownFiles, syncFolder } from "./sync/known-files.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
 import { lastingIdentity } from "./worker/entry-status.ts";
 
@@ -94,20 +94,21 @@ export class Mounts {
     if (!isSameFolder(record.identity, identity)) return false;
     const { isSure } = lastingIdentity(identity);
     if (isSure && record.root === root) return true;
-    return this.#holdsKnownFiles(record, root) ?? isSure;
+    const known = this.#findKnownFiles(record, root);
+    return known === "half" || (known === "new" && isSure);
   }
 
   /** Of a folder that was deleted, the one that has taken its place. Files in the cloud come only to such as they know. */
   #takeUpAgain({ root }: MountGrant): MountRecord | undefined {
     const record = this.records.find((one) => one.root === root);
     if (!record || !isShared(record)) return record;
-    const isRelated = this.#holdsKnownFiles(record, root);
-    const isEmpty = readdirSync(root).length === 0;
-    return isRelated || (isRelated === false && isEmpty) ? record : undefined;
+    const known = this.#findKnownFiles(record, root);
+    const isEmpty = known === "none" && readdirSync(root).length === 0;
+    return known === "half" || isEmpty ? record : undefined;
   }
 
-  #holdsKnownFiles({ id }: MountRecord, root: string): boolean | undefined {
-    return holdsKnownFiles(syncFolder(this.#options.registry, id), root);
+  #findKnownFiles({ id }: MountRecord, root: string): KnownFiles {
+    return findKnownFiles(syncFolder(this.#options.registry, id), root);
   }
 
   /** Opens those that are there. The others keep their records: their disk may only be missing today. */

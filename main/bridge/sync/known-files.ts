@@ -10,12 +10,16 @@ export const syncFolder = (
   workspaceId: string,
 ): string => join(folder, "sync", workspaceId);
 
-/** Whether a folder holds at least half of the files that were synced there last; nothing where none ever were. */
-export function holdsKnownFiles(stateFolder: string, root: string): boolean | undefined {
-  const files = new SyncState(stateFolder).agreement?.entries.filter(isFile) ?? [];
-  if (files.length === 0) return undefined;
+/** How much a folder has of what was synced last. "new": nothing ever was. */
+export type KnownFiles = "new" | "none" | "some" | "half";
+
+export function findKnownFiles(stateFolder: string, root: string): KnownFiles {
+  const { agreement } = new SyncState(stateFolder);
+  if (!agreement) return "new";
+  const files = agreement.entries.filter(isFile);
   const found = files.filter(({ relPath }) =>
     lstatSync(join(root, relPath), { throwIfNoEntry: false })?.isFile(),
   );
-  return found.length * 2 >= files.length;
+  if (found.length === 0) return "none";
+  return found.length * 2 >= files.length ? "half" : "some";
 }

@@ -1,5 +1,6 @@
 import type { ManifestEntry } from "@zundra/protocol/manifest";
 import type { EntryMap } from "./entries.ts";
+import { foldersOf } from "./merge-folders.ts";
 import type { FolderSnapshot } from "./snapshot.ts";
 import type { Agreement } from "./sync-state.ts";
 
@@ -26,6 +27,8 @@ export function fillUnread(snapshot: FolderSnapshot, cloud: EntryMap): FilledSna
     if (entries.has(path) || !isIn(unread, path)) continue;
     entries.set(path, entry);
     assumed.add(path);
+    // Where a disk is missing, its place is an empty folder.
+    for (const folder of foldersOf(path)) entries.delete(folder);
   }
   return { ...snapshot, entries, assumed };
 }
