@@ -36,6 +36,12 @@ export const devices: LanguageCatalog = {
     "These files changed both on this device and in the workspace. Choose which version to keep.",
   "bridge.keepLocal": "Keep the files on this device",
   "bridge.useCloud": "Use the workspace versions",
+  "local.bridge.filesMissing":
+    "Most files of this folder are missing on this device. Should they be removed from the workspace, too?",
+  "local.bridge.removeMissing": "Remove them everywhere",
+  "local.bridge.bringBack": "Bring them back",
+  "local.bridge.folderReplaced":
+    "Another folder stands where a synced one was. Add it again to go on syncing.",
   "local.bridge.historiesDiffer":
     "This folder and another device both have new commits. Merge the branch under “zundra/” here to go on syncing.",
   "local.bridge.linkLeadsOut":

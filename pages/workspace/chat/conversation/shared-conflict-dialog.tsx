@@ -1,4 +1,5 @@
 import { useId } from "react";
+import type { RestorePlanFile } from "@zundra/protocol/records/restore-plan";
 import { runtimePathDisplay } from "../../facts/paths/path-labels.ts";
 import { Dialog } from "../../kit/dialog.tsx";
 import { IconButton } from "../../kit/icon-button.tsx";
@@ -15,12 +16,18 @@ interface SharedConflictDialogProps {
   onResolve: (choice: RestoreChoice) => void;
 }
 
+/** The file is missing here, and nobody else has changed it. */
+const hasVanished = ({ diskHash, targetHash, expectedCurrentHash }: RestorePlanFile): boolean =>
+  !diskHash && targetHash !== null && targetHash === expectedCurrentHash;
+
 /** Files differ between this device and the cloud. Both versions weigh the same, so no key chooses one by itself. */
 export function SharedConflictDialog({ conflict, onResolve }: SharedConflictDialogProps) {
   const { t } = useTranslation();
   const titleId = useId();
   const bodyId = useId();
   const cancel = () => onResolve("cancel");
+  const { files } = conflict.plan;
+  const isVanished = files.every(hasVanished);
   return (
     <Dialog
       isUnasked
@@ -35,28 +42,30 @@ export function SharedConflictDialog({ conflict, onResolve }: SharedConflictDial
             {t("restore.conflictTitle")}
           </h2>
           <IconButton icon="x" label={t("common.cancel")} onClick={cancel} />
-          <p id={bodyId}>{t("bridge.conflictBody")}</p>
+          <p id={bodyId}>{t(isVanished ? "local.bridge.filesMissing" : "bridge.conflictBody")}</p>
         </header>
         <div className="dialog-body">
           <ul className="version-files" aria-label={t("composer.files")}>
-            {conflict.plan.files.map(({ path, relativePath }) => (
+            {files.map(({ path, relativePath }) => (
               <li key={path}>
                 <Icon name="fileDiff" />
                 <code dir="ltr" data-tooltip={runtimePathDisplay(path)}>
                   {relativePath}
                 </code>
-                <small>{t("restore.modifiedExternally")}</small>
+                <small>
+                  {t(isVanished ? "local.approval.deletedFile" : "restore.modifiedExternally")}
+                </small>
               </li>
             ))}
           </ul>
           <div className="version-choices">
             <button type="button" onClick={() => onResolve("smart")}>
               <Icon name="check" />
-              {t("bridge.keepLocal")}
+              {t(isVanished ? "local.bridge.removeMissing" : "bridge.keepLocal")}
             </button>
             <button type="button" onClick={() => onResolve("force")}>
               <Icon name="refresh" />
-              {t("bridge.useCloud")}
+              {t(isVanished ? "local.bridge.bringBack" : "bridge.useCloud")}
             </button>
           </div>
         </div>

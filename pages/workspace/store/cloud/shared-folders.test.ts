@@ -39,6 +39,7 @@ test("whoever keeps files here by rules that can't be used is told", async () =>
 
 test.each([
   ["external_symlink_requires_selection", "local.bridge.linkLeadsOut"],
+  ["mount_disconnected", "local.bridge.folderReplaced"],
   ["device_storage_full", "local.feedback.diskFull"],
   ["workspace_upload_failed", "bridge.syncFailed"],
 ])("why a folder doesn't keep in step is told: %s", async (error, text) => {

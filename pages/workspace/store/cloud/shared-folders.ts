@@ -43,6 +43,8 @@ export class SharedFolders {
       notices.setNotice(translate("local.bridge.historiesDiffer"), true);
     } else if (error === "external_symlink_requires_selection") {
       notices.setNotice(translate("local.bridge.linkLeadsOut"), true);
+    } else if (error === "mount_disconnected") {
+      notices.setNotice(translate("local.bridge.folderReplaced"), true);
     } else if (error === "device_storage_full") {
       notices.setNotice(translate("local.feedback.diskFull"), true);
       // The files themselves are shown in a dialog.
