@@ -29,6 +29,7 @@ it.each([
   ["gcc -I/home/ada/include PATH=/opt/a:/home/ada/bin", "gcc -Iinclude PATH=a:bin"],
   ["/projects/Old Mill/station/src/a.ts in /projects/Old Mill/station", "a.ts in station"],
   ["/projects/other/b.ts; ~/.config/app/c.toml; $HOME/papers/d.md", "b.ts; c.toml; d.md"],
+  ["/nas/family/tax.pdf, /System/Volumes/Data/Users/ada/x.md", "tax.pdf, x.md"],
   [String.raw`%USERPROFILE%\papers\a.md`, "a.md"],
   ["文件在/home/ada/報告/二月.txt 里", "文件在二月.txt 里"],
   ["/home/ada/Ada's things/x.md", "x.md"],

@@ -7,6 +7,8 @@ import { withoutFileDetails } from "./file-details.ts";
 const textType =
   /^(?:text\/|image\/svg|application\/(?:json|javascript)|application\/octet-stream$)/;
 const proseType = /^text\/(?:plain|markdown|csv)$/;
+/** What drawing programs say of who drew it. */
+const drawingDetails = /<metadata\b[^]*?<\/metadata\s*>/gi;
 /** A PDF file may begin like a text. */
 const looksBinary = (bytes: Buffer) =>
   bytes.subarray(0, 8192).includes(0) || bytes.toString("latin1", 0, 5) === "%PDF-";
@@ -55,6 +57,7 @@ export async function cleanFile(mime: string, bytes: Buffer, cleaning: Cleaning)
     if (!redact && hasShareSecret(piece)) throw new Error(needsReview);
     return proseType.test(mime) ? clean(piece) : cleanCode(piece);
   });
-  const whole = cleaned.join("");
+  const joined = cleaned.join("");
+  const whole = mime.startsWith("image/svg") ? joined.replace(drawingDetails, "") : joined;
   return whole === text ? bytes : Buffer.from(whole, encoding);
 }

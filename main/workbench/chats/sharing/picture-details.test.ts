@@ -40,6 +40,12 @@ test.each([
     ],
     [latin("NETSCAPE"), latin("\x02\x02ab\0;")],
   ],
+  [
+    "a recording",
+    [latin("RIFF\x26\0\0\0WAVEfmt \x02\0\0\0abLIST\x04\0\0\0Ada\0data\x02\0\0\0cd")],
+    [latin("RIFF\x18\0\0\0WAVEfmt \x02\0\0\0abdata\x02\0\0\0cd")],
+  ],
+  ["a song", [latin("fLaC\0\0\0\x02ab\x84\0\0\x03Adasound")], [latin("fLaC\x80\0\0\x02absound")]],
   ["a sound", [latin("ID3\x04\0\0\0\0\0\x03Ada\xff\xfbsound")], [latin("\xff\xfbsound")]],
   [
     "a picture of a phone",

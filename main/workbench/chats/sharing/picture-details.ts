@@ -1,4 +1,5 @@
 import { rasterMime } from "@zundra/system/raster-mime";
+import { cannotClean } from "./cleaning.ts";
 import { emptyTellingItems } from "./picture-items.ts";
 
 /**
@@ -9,9 +10,13 @@ export function withoutPictureDetails(bytes: Buffer): Buffer {
   const type = rasterMime(bytes);
   if (type === "image/jpeg") return plainJpeg(bytes);
   if (type === "image/png") return plainPng(bytes);
-  if (type === "image/webp") return plainWebp(bytes);
+  if (bytes.toString("latin1", 0, 4) === "RIFF") return plainRiff(bytes);
   if (type === "image/gif") return plainGif(bytes);
-  if (bytes.toString("latin1", 0, 3) === "ID3") return plainSound(bytes);
+  if (bytes.toString("latin1", 0, 4) === "fLaC") return plainFlac(bytes);
+  if (/^(?:OggS|\x1aE\xdf\xa3|II\*\0|MM\0\*)/.test(bytes.toString("latin1", 0, 4))) {
+    throw new Error(cannotClean);
+  }
+  if (/^(?:ID3|\xff[\xe2-\xff])/.test(bytes.toString("latin1", 0, 3))) return plainSound(bytes);
   return bytes.toString("latin1", 4, 8) === "ftyp" ? plainFilm(bytes) : bytes;
 }
 
@@ -77,7 +82,10 @@ function plainPng(bytes: Buffer): Buffer {
   return Buffer.concat(kept);
 }
 
-function plainWebp(bytes: Buffer): Buffer {
+/** Of pictures and sounds in chunks: what programs add has many names, the picture or sound itself few. */
+const riffChunk = /^(?:VP8[ LX]|ALPH|ANIM|ANMF|ICCP|fmt |data|fact)$/;
+
+function plainRiff(bytes: Buffer): Buffer {
   const kept = [Buffer.from(bytes.subarray(0, 12))];
   const whole = Math.min(bytes.length, 8 + bytes.readUInt32LE(4));
   for (let at = 12; at + 8 <= whole;) {
@@ -87,7 +95,7 @@ function plainWebp(bytes: Buffer): Buffer {
     const chunk = Buffer.from(bytes.subarray(at, end));
     // It tells which others there are.
     if (type === "VP8X") chunk[8]! &= ~0b1100;
-    if (type !== "EXIF" && type !== "XMP ") kept.push(chunk);
+    if (riffChunk.test(type)) kept.push(chunk);
     at = end;
   }
   const plain = Buffer.concat(kept);
@@ -115,12 +123,29 @@ function plainGif(bytes: Buffer): Buffer {
   return Buffer.concat([...kept, Buffer.from([0x3b])]);
 }
 
+/** The blocks before the sound: how it is written, where one can jump to, and what is told of it. */
+function plainFlac(bytes: Buffer): Buffer {
+  const kept = [bytes.subarray(0, 4)];
+  let at = 4;
+  for (let isLast = false; !isLast && at + 4 <= bytes.length;) {
+    const end = at + 4 + bytes.readUIntBE(at + 1, 3);
+    const kind = bytes.readUInt8(at) & 0x7f;
+    isLast = bytes.readUInt8(at) > 0x7f;
+    if (kind === 0 || kind === 3) kept.push(Buffer.from(bytes.subarray(at, end)));
+    at = end;
+  }
+  const last = kept.at(-1)!;
+  if (kept.length > 1) last[0]! |= 0x80;
+  return Buffer.concat([...kept, bytes.subarray(at)]);
+}
+
 /** What is told of a sound stands before it, and in older files behind it. */
 function plainSound(bytes: Buffer): Buffer {
-  const size = [6, 7, 8, 9].reduce((sum, at) => sum * 128 + (bytes[at] ?? 0), 0);
+  const hasHead = bytes.toString("latin1", 0, 3) === "ID3";
+  const size = hasHead ? 10 + [6, 7, 8, 9].reduce((sum, at) => sum * 128 + (bytes[at] ?? 0), 0) : 0;
   const end =
     bytes.toString("latin1", bytes.length - 128, bytes.length - 125) === "TAG" ? -128 : undefined;
-  const sound = bytes.subarray(10 + size, end);
+  const sound = bytes.subarray(size, end);
   return sound.length > 0 ? sound : bytes;
 }
 

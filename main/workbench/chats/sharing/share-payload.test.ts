@@ -185,6 +185,12 @@ test("secrets are covered everywhere, or the files that hold them are refused", 
     title: "[redacted]",
   });
 
+  // In a conversation a page brings along only what was chosen with it.
+  const chosen = { turnIds: ["t2"], assetIds: [page!.id], redact: true };
+  const [bare] = (await prepare(chat, chosen)).assets;
+  const frame = Buffer.from(textOf(bare?.frameContentBase64), "base64").toString();
+  expect(frame).not.toContain("const key");
+
   const payload = await prepare(chat, { redact: true });
   const contents = payload.assets.flatMap((asset) => {
     return [textOf(asset.contentBase64), textOf(asset.frameContentBase64)];

@@ -157,7 +157,8 @@ export async function prepareLocalSharePayload(
   if (Buffer.byteLength(JSON.stringify(publicTurns)) > MAX_TRANSCRIPT_BYTES) {
     throw new Error("The selected transcript exceeds the share limit.");
   }
-  const possible = turns.flatMap((turn) => turn.assets);
+  // A page that is shared by itself brings what it needs; in a conversation the user has chosen each file.
+  const inPages = artifact ? turns.flatMap((turn) => turn.assets) : assets;
   return {
     chatKey: deviceShareChatKey(chat.id),
     // It may tell of a message that stays here, and nobody was asked about its secrets.
@@ -167,7 +168,7 @@ export async function prepareLocalSharePayload(
     ...(settings.redact !== undefined && { redact }),
     ...access,
     turns: publicTurns,
-    assets: await publicAssets(assets, possible, rules),
+    assets: await publicAssets(assets, inPages, rules),
   };
 }
 
@@ -286,7 +287,7 @@ const validTime = (time: unknown): string | undefined =>
 
 async function publicAssets(
   assets: readonly ShareAsset[],
-  possible: readonly ShareAsset[],
+  inPages: readonly ShareAsset[],
   rules: CleaningRules,
 ): Promise<PublicAsset[]> {
   const { clean } = cleaningBy(rules);
@@ -298,7 +299,7 @@ async function publicAssets(
     if (bytes.length === 0 || bytes.length > MAX_ASSET_BYTES || total > MAX_TOTAL_ASSET_BYTES) {
       throw new Error("Selected files exceed the share size limit.");
     }
-    const frame = asset.interactive && (await framedPage(asset, bytes, possible, rules));
+    const frame = asset.interactive && (await framedPage(asset, bytes, inPages, rules));
     const { id, turnId, itemId, source, name, mime, interactive } = asset;
     shared.push({
       id,

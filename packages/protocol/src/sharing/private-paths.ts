@@ -1,10 +1,10 @@
 /** Folders in which people keep what is their own. What every computer has, such as /usr/bin, tells nothing of them. */
 const ownFolders = [
   "home|Users|root|tmp|var|private|mnt|media|Volumes|opt|srv|etc|workspaces?",
-  "run/(?:media|user)|sdcard|[a-z]/Users",
+  "run/(?:media|user)|sdcard|[a-z]/Users|nas|u|System/Volumes",
 ].join("|");
 /** In code "/media/a.png" is an address of its web page, and "/root/g" a piece of code. */
-const homeOfSomebody = String.raw`(?:home|Users)(?=/[\w.-]+/)`;
+const homeOfSomebody = String.raw`(?:home|Users|System/Volumes/Data/Users)(?=/[\w.-]+/)`;
 
 /** What ends a name in a running text. An apostrophe may stand inside. */
 const inName = String.raw`(?:[^\s\\/"'\x60<>|?*:=]|'(?=\w))`;
