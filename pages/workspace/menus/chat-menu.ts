@@ -1,4 +1,4 @@
-import { isChatActive, moduleForChat } from "@zundra/protocol/chat-list";
+import { isChatActive, itemsForChat, moduleForChat } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { projectForChat, projectHasPath } from "@zundra/protocol/paths";
 import type { MenuPoint, MenuRow } from "../kit/menus/menu-items.ts";
@@ -187,10 +187,43 @@ export function chatMenus({ store, t, openMenu, dialog }: MenuTools) {
     ];
   };
 
+  /** What stands beside the chat elsewhere, and has no room on a phone. */
+  const phoneRows = ({ id }: Chat): MenuRow[] => {
+    const { agents, chats, schedules, sideQuestions } = store;
+    const hasTasks = itemsForChat(store.getSnapshot().schedules, id).length > 0;
+    const offline = whileOffline({ store, t }, id);
+    return [
+      {
+        id: "chat:new",
+        label: t("sidebar.newChat"),
+        icon: "compose",
+        action: () => chats.newChat(),
+      },
+      {
+        id: "chat:side",
+        label: t("workflow.side"),
+        icon: "message",
+        ...offline,
+        action: sideQuestions.startNewSideChat,
+      },
+      {
+        id: "chat:schedule",
+        label: t("schedule.title"),
+        icon: "clock",
+        ...offline,
+        action: () =>
+          hasTasks ? schedules.toggleScheduleSidebar() : agents.setWorkflowMode("schedule"),
+      },
+      separator,
+    ];
+  };
+
   const chatMenuItems = (chatId: string, place: Place = "sidebar"): MenuRow[] => {
     const chat = chatOf(store.getSnapshot(), chatId);
     if (!chat) return [];
+    const isOnPhone = store.clientProfile.shell === "mobile" && place === "toolbar";
     return [
+      ...(isOnPhone ? phoneRows(chat) : []),
       ...listRows(chat),
       ...copyRows(chat),
       ...(place === "toolbar" ? agentRows(chat) : []),

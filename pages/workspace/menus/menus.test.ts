@@ -83,6 +83,17 @@ test("what needs files of a device that is away says when it can be done", async
   expect(await look()).toEqual(rows.map(() => "shell.offlineActionUnavailable"));
 });
 
+test("on a phone the menu of a chat leads to what stands beside it elsewhere", async () => {
+  const menus = await openMenus();
+  const { id } = menus.program.chats.add({ title: "Tides" });
+  await menus.store.chatList.refreshList();
+  Object.assign(menus.store.clientProfile, { shell: "mobile" });
+  menus.chatMenu(id, anchor, "toolbar");
+  expect(menus.ids().slice(0, 4)).toEqual(["chat:new", "chat:side", "chat:schedule", "chat:pin"]);
+  menus.item("chat:schedule").action?.();
+  expect(menus.store.getSnapshot().workflowMode).toBe("schedule");
+});
+
 test("a chat is deleted once the user has said so", async () => {
   const menus = await openMenus();
   const { chats } = menus.program;
