@@ -36,10 +36,9 @@ const isTime = (value: unknown): value is string =>
 function wordsOf(value: unknown, t: Translate): string {
   if (Array.isArray(value)) return value.map((each) => wordsOf(each, t)).join("\n");
   if (isRecord(value)) {
-    const named = Object.entries(value).map(
-      ([name, each]) => `${fieldLabel(name, t)}: ${wordsOf(each, t)}`,
-    );
-    return named.join(", ");
+    const fields = Object.entries(value);
+    if (fields.length === 1) return wordsOf(fields[0]?.[1], t);
+    return fields.map(([name, each]) => `${fieldLabel(name, t)}: ${wordsOf(each, t)}`).join(", ");
   }
   if (typeof value !== "string") return value === null ? "" : JSON.stringify(value);
   return (isTime(value) && formatTurnTime(value)?.full) || value;
