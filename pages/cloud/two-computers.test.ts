@@ -30,14 +30,22 @@ const misfortunes = [
   { name: "missing", at: "session.event" },
 ] as Parameters<typeof all.service.strike>;
 
-test("whatever happens to network and service, every text is somewhere, and two pages show the same", async () => {
-  expect.hasAssertions();
-  const seeds =
-    process.env.ZUNDRA_NEW_SEEDS === "1"
-      ? undefined
-      : [1, 2, 3, 4, 5, 1658229978, 1394641798, 1277198805];
-  await doRandomSteps({ steps, ...(seeds && { seeds }), begin });
-}, 120_000);
+test.each([
+  ["every text is somewhere, and two pages show the same", true],
+  ["so it is with a service that knows drafts only as a list", false],
+])(
+  "whatever happens to network and service, %s",
+  async (_name, draftPatch) => {
+    expect.hasAssertions();
+    if (!draftPatch) delete all.ada.features.draftPatch;
+    const seeds =
+      process.env.ZUNDRA_NEW_SEEDS === "1"
+        ? undefined
+        : [1, 2, 3, 4, 5, 1658229978, 1394641798, 1277198805];
+    await doRandomSteps({ steps, ...(seeds && { seeds }), begin });
+  },
+  120_000,
+);
 
 const said = ({
   turns,
@@ -89,6 +97,7 @@ function begin(chance: Chance): Trial {
       ...chats.list.all.flatMap((chat) => said(chat.document)),
       ...chats.list.all.map(({ id }) => JSON.stringify(queues.state(id))),
       ...all.ada.drafts.cells.map(({ entry }) => entry?.draft),
+      JSON.stringify(all.ada.oldDrafts),
       ...computers.flatMap(({ program, main }) => program.draftsOf(main).map(({ draft }) => draft)),
     ].join("\n");
 
@@ -142,6 +151,8 @@ function begin(chance: Chance): Trial {
       // What is being written stays as it is until the user has left it.
       for (const { pages } of computers) pages[0]!.store.chats.newChat();
       await eventually(async () => {
+        // Of such a list each computer shows what it has itself.
+        if (!all.ada.features.draftPatch) return;
         const expected = new Set(shared());
         for (const each of computers) expect(new Set(await listed(each))).toEqual(expected);
       });
