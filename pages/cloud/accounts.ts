@@ -2,8 +2,6 @@ import { forUser } from "@zundra/protocol/user-error";
 import type { CloudAccount } from "./facade-context.ts";
 import type { WorkspaceSessionClient } from "./session/session-client.ts";
 
-/** An error whose text is shown as it stands. */
-
 interface AccountsOptions {
   connect: (uid: string) => WorkspaceSessionClient;
   /** The chat that the page was opened for. */

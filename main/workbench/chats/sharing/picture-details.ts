@@ -2,6 +2,9 @@ import { rasterMime } from "@zundra/system/raster-mime";
 import { cannotClean } from "./cleaning.ts";
 import { emptyTellingItems } from "./picture-items.ts";
 
+/** How Ogg, WebM and TIFF begin, whose details lie among what is seen and heard. */
+const uncleanable = new Set(["OggS", "\x1aE\xdf\xa3", "II*\0", "MM\0*"]);
+
 /**
  * A picture as it is seen. Cameras and programs write beside it where and when it was taken, with whose device, and what
  * it showed before it was cut.
@@ -13,9 +16,7 @@ export function withoutPictureDetails(bytes: Buffer): Buffer {
   if (bytes.toString("latin1", 0, 4) === "RIFF") return plainRiff(bytes);
   if (type === "image/gif") return plainGif(bytes);
   if (bytes.toString("latin1", 0, 4) === "fLaC") return plainFlac(bytes);
-  if (/^(?:OggS|\x1aE\xdf\xa3|II\*\0|MM\0\*)/.test(bytes.toString("latin1", 0, 4))) {
-    throw new Error(cannotClean);
-  }
+  if (uncleanable.has(bytes.toString("latin1", 0, 4))) throw new Error(cannotClean);
   if (/^(?:ID3|\xff[\xe2-\xff])/.test(bytes.toString("latin1", 0, 3))) return plainSound(bytes);
   return bytes.toString("latin1", 4, 8) === "ftyp" ? plainFilm(bytes) : bytes;
 }
