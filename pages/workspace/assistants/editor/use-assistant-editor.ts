@@ -142,7 +142,10 @@ export function useAssistantEditor(target: PersonalBot | "new", firstTab: Editor
     const { primaryChatId } = latest;
     if (store.getSnapshot().selected !== primaryChatId) void openChat(primaryChatId);
     const earlier = saving.current ?? Promise.resolve(latest);
-    if (await saveAssistant(door, form, latest, earlier)) unsaved.forget();
+    const written = unsaved.get();
+    const isSaved = await saveAssistant(door, form, latest, earlier);
+    // The editor may have been opened again meanwhile, and more been written.
+    if (isSaved && unsaved.get() === written) unsaved.forget();
   };
 
   return {
