@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { encodeFolderInput } from "@zundra/protocol/attachments";
@@ -8,6 +16,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { AttachmentTransfers } from "./attachment-transfer.ts";
 import type { BridgeContext } from "./context.ts";
 import { LocalGrants } from "./local-grants.ts";
+import { makeOwnFolder } from "./own-folders.ts";
 
 const MiB = 1024 * 1024;
 
@@ -131,4 +140,17 @@ test("a folder comes as one document, or not at all", async () => {
     await expect(send(files, id)).rejects.toThrow("scope");
   }
   expect(folders()).toEqual([name]);
+});
+
+test("the disk isn't filled with attachments, and there is room again once their chat is gone", async () => {
+  const { folder, step, folders } = receiver();
+  const begin = (id: string) => step("begin", { name: "a", size: 1, sha256: sha256("a") }, id);
+  const own = await makeOwnFolder(folder);
+  // It takes no room, but counts as what it could become.
+  writeFileSync(join(own, "film"), "");
+  truncateSync(join(own, "film"), 2048 * MiB);
+  await expect(begin("1")).rejects.toThrow("unavailable");
+  expect(folders()).toHaveLength(1);
+  rmSync(own, { recursive: true });
+  expect(await begin("2")).toEqual({ offset: 0 });
 });

@@ -8,12 +8,15 @@ import { safeIntegerSchema, sha256HexSchema } from "@zundra/protocol/schemas";
 import { credentialPath } from "@zundra/protocol/secrets";
 import { inBackground } from "../in-background.ts";
 import { type BridgeContext, BridgeError } from "./context.ts";
-import { type LocalGrants, ownFolder } from "./local-grants.ts";
+import type { LocalGrants } from "./local-grants.ts";
+import { makeOwnFolder, ownFolder, storedBytes } from "./own-folders.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
 
 const MiB = 1024 * 1024;
 const largestFile = 64 * MiB;
 const largestTogether = 128 * MiB;
+/** Of all that was ever received and is still here. */
+const mostReceived = 2048 * MiB;
 const mostPending = 8;
 const chunkBytes = MiB / 2;
 const lifetimeMs = 600_000;
@@ -60,7 +63,7 @@ const imageName = /\.(?:png|jpe?g|gif|webp|avif)$/i;
  * until it is whole and its hash is right; then the folder is given to the chat.
  */
 export class AttachmentTransfers {
-  readonly #context: Pick<BridgeContext, "now">;
+  readonly #context: Pick<BridgeContext, "now" | "folder">;
   readonly #grants: LocalGrants;
   readonly #pending = new Map<string, Pending>();
   readonly #done = new Map<string, Done>();
@@ -68,8 +71,10 @@ export class AttachmentTransfers {
     inBackground(this.#inOrder(() => this.#dropExpired()));
   }, sweepMs).unref();
   #last: Promise<unknown> = Promise.resolve();
+  /** Bytes; nothing before the first transfer. */
+  #received: number | undefined;
 
-  constructor(context: Pick<BridgeContext, "now">, grants: LocalGrants) {
+  constructor(context: Pick<BridgeContext, "now" | "folder">, grants: LocalGrants) {
     this.#context = context;
     this.#grants = grants;
   }
@@ -125,7 +130,8 @@ export class AttachmentTransfers {
     if (sizes.length >= mostPending || together > largestTogether) {
       throw new BridgeError("unavailable");
     }
-    const folder = await this.#grants.newFolder();
+    await this.#expectRoom(together);
+    const folder = await makeOwnFolder(this.#context.folder);
     try {
       const file = await open(join(folder, announced.name), "wx+", 0o600);
       const until = this.#context.now() + lifetimeMs;
@@ -138,12 +144,20 @@ export class AttachmentTransfers {
     return { offset: 0 };
   }
 
+  /** Chats that are gone have taken theirs with them: it is counted anew before anything is refused. */
+  async #expectRoom(more: number): Promise<void> {
+    const isTooMuch = () => (this.#received ?? Infinity) + more > mostReceived;
+    if (isTooMuch()) this.#received = await storedBytes(this.#context.folder);
+    if (isTooMuch()) throw new BridgeError("unavailable");
+  }
+
   async #commit(key: string, transfer: Pending, place: Place): Promise<ChatAttachment> {
     try {
       if (transfer.hash.digest("hex") !== transfer.sha256) throw new BridgeError("conflict");
       await transfer.file.close();
       const result = await this.#adopt(transfer, place);
       this.#pending.delete(key);
+      this.#received = (this.#received ?? 0) + transfer.size;
       this.#done.set(key, { until: this.#context.now() + lifetimeMs, result });
       const [oldest] = this.#done.keys();
       if (oldest !== undefined && this.#done.size > mostResults) this.#done.delete(oldest);

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { lstatSync, readdirSync, realpathSync, type Stats } from "node:fs";
-import { mkdir, open, readFile, rm } from "node:fs/promises";
+import { lstatSync, realpathSync, type Stats } from "node:fs";
+import { open, rm } from "node:fs/promises";
 import { basename, dirname, join, relative, sep } from "node:path";
 import { type ByteRange, readMediaByteRanges } from "@zundra/gateway/media-ranges";
 import type { BridgeRequest } from "@zundra/protocol/bridge";
@@ -13,6 +13,7 @@ import { type BridgeContext, BridgeError, type FileWorker, type MountGrant } fro
 import { exactBase64 } from "./exact-base64.ts";
 import { type GrantRecord, GrantsFile, mostGrants } from "./grants-file.ts";
 import { authorizeMount, isInPlace, isSameFolder } from "./mount-admission.ts";
+import { makeOwnFolder, ownFolder, removeUnusedFolders } from "./own-folders.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
 import { folderIdentity, isDataless, lastingIdentity } from "./worker/entry-status.ts";
 
@@ -95,7 +96,7 @@ export class LocalGrants {
       throw new BridgeError("scope");
     }
     if (credentialPath(only)) throw new BridgeError("scope");
-    const temporary = await this.newFolder();
+    const temporary = await makeOwnFolder(this.#context.folder);
     try {
       const size = await writeContent(join(temporary, only), dataBase64);
       const about = { kind: kindOf(only), name: only, size };
@@ -104,13 +105,6 @@ export class LocalGrants {
       await rm(temporary, { recursive: true, force: true });
       throw error;
     }
-  }
-
-  /** A private folder that can become a grant's own. */
-  async newFolder(): Promise<string> {
-    const path = join(this.#context.folder, ownFolderStart + randomUUID());
-    await mkdir(path, { mode: 0o700 });
-    return path;
   }
 
   /** Gives it, and keeps that in the file; if it can't be kept, nothing was given. */
@@ -308,26 +302,6 @@ const asGrant = ({ root, identity, cloudAllowed }: MountGrant): GrantRecord["mou
   identity,
   policy: "local",
   ...(cloudAllowed === false && { cloudAllowed }),
-});
-
-const ownFolderStart = "local-context-";
-
-/** A killed transfer leaves its folder, and no grant of any account speaks of it. */
-async function removeUnusedFolders(folder: string): Promise<void> {
-  const names = readdirSync(folder);
-  const lists = names.filter((name) => name.endsWith(".contexts"));
-  const texts = await Promise.all(lists.map((name) => readFile(join(folder, name), "utf8")));
-  for (const name of names.filter((each) => each.startsWith(ownFolderStart))) {
-    const isUsed = texts.some((text) => text.includes(name));
-    if (!isUsed) await rm(join(folder, name), { recursive: true, force: true });
-  }
-}
-
-/** For a folder that was made here, where nobody mounts anything. */
-export const ownFolder = (root: string): GrantRecord["mount"] => ({
-  root,
-  identity: folderIdentity(root),
-  policy: "local",
 });
 
 /** The folder's disk may have another number since it was mounted anew. */

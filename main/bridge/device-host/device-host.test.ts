@@ -15,6 +15,7 @@ import { join } from "node:path";
 import type { BridgeRequest } from "@zundra/protocol/bridge";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { removeChatFolders } from "../turns/chat-folders.ts";
 import { DeviceHost } from "./device-host.ts";
 import { canonicalHostPath, expandHome, isHardBlockedHostPath } from "./host-paths.ts";
 
@@ -84,6 +85,14 @@ test.each<[what: string, changes: () => Promise<unknown>]>([
       await write("b", "2");
     },
   ],
+  [
+    "a file that was edited, moved and moved back",
+    async () => {
+      await write("a", "1");
+      await move("a", "c");
+      await move("c", "a");
+    },
+  ],
   ["a file that was replaced by a move", () => move("a", "b", true)],
   [
     "an edited file in a folder that was moved",
@@ -117,16 +126,20 @@ test("what the user has changed since stays, unless they want it otherwise", asy
   expect([read("a"), read("b")]).toEqual(["mine", undefined]);
 });
 
-test("a file too large to be kept is never removed, whatever is wished", async () => {
-  writeFileSync(at("large"), large);
-  await write("large", "1");
-  expect(await rollBack()).toMatchObject({ status: "conflict", conflictCount: 1 });
-  expect(await rollBack("force")).toMatchObject({ restoredFilesCount: 0 });
-  expect(read("large")).toBe("1");
+test("files of any size come back, and go with the chat", async () => {
+  const other = "y".repeat(5 * 1024 * 1024);
+  for (const name of ["written", "replaced", "removed"]) writeFileSync(at(name), large + name);
+  writeFileSync(at("draft"), other);
+  await write("written", "1");
+  await move("draft", "replaced", true);
+  expect(await remove("removed")).toMatchObject({ restorable: true });
+  expect(await rollBack()).toMatchObject({ status: "ok", restoredFilesCount: 4 });
+  for (const name of ["written", "replaced", "removed"]) expect(read(name)).toBe(large + name);
+  expect(read("draft")).toBe(other);
 
-  writeFileSync(at("large"), large);
-  expect(await remove("large")).toMatchObject({ restorable: false });
-  expect(await rollBack()).toMatchObject({ status: "ok", alreadyRestoredCount: 1 });
+  await remove("removed");
+  await removeChatFolders({ home, uid: "ada" }, "chat");
+  expect(await rollBack()).toMatchObject({ restoredFilesCount: 0 });
 });
 
 test("a journal that can't be read is kept aside", async () => {
@@ -221,6 +234,15 @@ test("a change that was called off while it waited for its turn isn't made", asy
   expect([read("first"), read("late")]).toEqual([large, undefined]);
 });
 
+test("what was written down, but never happened, is no conflict", async () => {
+  for (const name of ["draft", "thesis"]) writeFileSync(at(name), name);
+  mkdirSync(at("full/in"), { recursive: true });
+  // To put a file in the place of a folder fails once it is written down.
+  await expect(move("draft", "full", true)).rejects.toThrow("EISDIR");
+  expect(await rollBack("force")).toMatchObject({ status: "ok", restoredFilesCount: 0 });
+  expect([read("draft"), read("thesis")]).toEqual(["draft", "thesis"]);
+});
+
 test("what can't be written down isn't changed", async () => {
   await write("a", "1");
   const owner = join(home, "device-host", readdirSync(join(home, "device-host"))[0]!);
@@ -228,5 +250,7 @@ test("what can't be written down isn't changed", async () => {
   writeFileSync(join(owner, "journals"), "in the way");
   await expect(write("a", "2")).rejects.toThrow("journals");
   await expect(remove("a")).rejects.toThrow("journals");
-  expect(read("a")).toBe("1");
+  writeFileSync(at("draft"), "draft");
+  await expect(move("draft", "a", true)).rejects.toThrow("journals");
+  expect([read("a"), read("draft")]).toEqual(["1", "draft"]);
 });

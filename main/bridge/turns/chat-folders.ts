@@ -15,6 +15,10 @@ export const turnFolders = {
 /** What the engine keeps where the user's Google account pays. */
 const engineHomes = "runtime/zundra/acp/linked";
 
+/** What the device's tools have changed for an account's chats, with the files as they were before. */
+export const hostFolder = (uid: string) => ["device-host", sha256(uid).slice(0, 24)];
+export const largeFiles = "large";
+
 export const chatFolder = (name: string, uid: string, cloudChatId: string) => [
   name,
   sha256(uid),
@@ -31,6 +35,8 @@ export async function removeChatFolders(
       chatFolder(name, uid, cloudChatId),
     ),
     mediaArtifactChatParts(cloudChatId),
+    [...hostFolder(uid), largeFiles, sha256(cloudChatId)],
+    [...hostFolder(uid), "journals", `${sha256(cloudChatId)}.json`],
   ];
   for (const names of folders) {
     await rm(join(home, ...names), { recursive: true, force: true, maxRetries: 3 });

@@ -7,7 +7,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { isInside } from "../../files/inside.ts";
 import { artifactDirectory, type TurnOwner } from "../../workbench/tools/turn-artifacts.ts";
 import { BridgeError, type FileWorker } from "../context.ts";
-import { ownFolder } from "../local-grants.ts";
+import { ownFolder } from "../own-folders.ts";
 import { authorizeMount } from "../mount-admission.ts";
 import { BridgeFiles } from "../worker/bridge-files.ts";
 
