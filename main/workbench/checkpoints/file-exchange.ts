@@ -224,7 +224,7 @@ function finish(note: Note): void {
 }
 
 /** Those from `folder` up to the one below `end`, as far as they hold nothing more. */
-function removeEmptyFolders(folder: string, end: string): void {
+export function removeEmptyFolders(folder: string, end: string): void {
   try {
     for (let place = folder; isInside(end, place); place = dirname(place)) rmdirSync(place);
   } catch {

@@ -1,6 +1,9 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { RequestAnswer } from "@zundra/protocol/records/chat-input";
 import type { TurnItem } from "@zundra/protocol/records/turn";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { type ScriptedTurn, ScriptedRuntime } from "../../../tests/doubles/scripted-runtime.ts";
 import type { Deed } from "../permissions/decide.ts";
 import { type TestWorkbench, testWorkbench } from "../../../tests/doubles/test-workbench.ts";
@@ -92,4 +95,28 @@ test("the user hears only of what isn't decided for them, and of some things onc
   chat().turns[0]!.executionMode = "plan";
   expect(await ask(clicks)).toBe("decline");
   expect(requests().pending()).toEqual([]);
+});
+
+test("a file that may be written finds its folder, and one that was never written leaves none", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "requests-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const change = async (name: string, decision: "accept" | "decline") => {
+    const path = join(folder, name);
+    const changes = [{ path, kind: "add", diff: "+a" }];
+    const deed: Deed = { kind: "change" };
+    const asked = requests().ask(chat(), chat().turns[0]!, {
+      method: "own",
+      params: { changes },
+      deed,
+    });
+    await requests().answer(requests().pending()[0]!.id, { decision });
+    await asked;
+    return path;
+  };
+  await change("refused/a", "decline");
+  await change("unused/deep/a", "accept");
+  writeFileSync(await change("used/deep/a", "accept"), "a");
+  expect(readdirSync(folder)).toEqual(["unused", "used"]);
+  await bench.workbench.steering.interrupt(chatId);
+  expect(readdirSync(folder)).toEqual(["used"]);
 });

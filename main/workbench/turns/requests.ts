@@ -10,6 +10,7 @@ import { isToldAddress } from "@zundra/protocol/told-addresses";
 import { UserError } from "@zundra/protocol/user-error";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import { decide, type Deed, mayOnlyLook, type Rights } from "../permissions/decide.ts";
+import { makeFoldersFor, type NewFolder, removeUnusedFolders } from "./new-folders.ts";
 import { finishReasoning, findItem } from "./turn-events.ts";
 
 export type Decision = NonNullable<RequestAnswer["decision"]>;
@@ -57,6 +58,8 @@ export class Requests {
   readonly #held: ChatRecord[] = [];
   /** What the user has allowed for the rest of a turn. */
   readonly #allowed = new WeakMap<TurnRecord, Set<string>>();
+  /** Made for files that may be written in a turn. */
+  readonly #folders = new WeakMap<TurnRecord, NewFolder[]>();
 
   constructor(options: RequestsOptions) {
     this.#options = options;
@@ -84,7 +87,9 @@ export class Requests {
     const { askedOnceAs } = deed ?? {};
     const isKnown = askedOnceAs !== undefined && this.#allowed.get(turn)?.has(askedOnceAs);
     if (decided && (decided.verdict !== "asks" || isKnown)) {
-      void answerUnasked(question, decided.verdict === "refused" ? "decline" : "accept");
+      const isFree = decided.verdict !== "refused";
+      if (isFree) this.#makeFolders(turn, question);
+      void answerUnasked(question, isFree ? "accept" : "decline");
       return request.id;
     }
     this.#open.set(request.id, { ...question, request, chat, turn, isAnswered: false });
@@ -140,6 +145,7 @@ export class Requests {
     open.isAnswered = true;
     try {
       await open.ready;
+      if (isYes(answer)) this.#makeFolders(open.turn, open);
       await open.deliver(answer);
     } catch (error) {
       open.isAnswered = false;
@@ -161,6 +167,14 @@ export class Requests {
   /** The turn has ended: nobody takes an answer any more. */
   closeTurn(turn: TurnRecord): void {
     this.#close((open) => open.turn === turn);
+    removeUnusedFolders(this.#folders.get(turn) ?? []);
+    this.#folders.delete(turn);
+  }
+
+  #makeFolders(turn: TurnRecord, question: Question): void {
+    const folders = makeFoldersFor(question);
+    if (folders.length > 0)
+      this.#folders.set(turn, [...(this.#folders.get(turn) ?? []), ...folders]);
   }
 
   #close(isMeant: (open: OpenRequest) => boolean): void {
@@ -199,7 +213,7 @@ export class Requests {
     const items = itemsFor(turn, request.params);
     const question = recordAnsweredQuestionItem({ items }, request, { ...answer });
     if (!question) {
-      const isAccepted = answer.decision === "accept" || answer.decision === "acceptForSession";
+      const isAccepted = isYes(answer);
       if (isAccepted && deed?.askedOnceAs !== undefined) {
         this.#allowed.set(turn, new Set(this.#allowed.get(turn)).add(deed.askedOnceAs));
       }
@@ -224,6 +238,9 @@ export class Requests {
     this.#options.emit({ type: "request-resolved", id, chatId });
   }
 }
+
+const isYes = ({ decision }: RequestAnswer): boolean =>
+  decision === "accept" || decision === "acceptForSession";
 
 async function answerUnasked(
   { ready, deliver }: Question,
