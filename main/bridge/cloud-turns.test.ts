@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -101,6 +101,28 @@ test("a turn of the device tells its steps without what they printed, and takes 
   await device.request("bridge.subscription.steer", steer, onChannel);
   expect(await running.ended).toMatchObject({ kind: "done", text: "There", revision: null });
   await expect(device.request("bridge.turn.control", cancel, onChannel)).rejects.toThrow("scope");
+});
+
+test("a chat works in whichever folder its turn names, and others see which files it changes there", async () => {
+  runLocal.mockImplementation(async (_start, folder, { item }) => {
+    const changes = ["src/a/index.ts", "../index.ts"].map((path) => ({
+      path: join(folder, path),
+      kind: "update" as const,
+    }));
+    item({ id: "i", type: "fileChange", changes });
+    return { text: folder };
+  });
+  for (const name of ["first", "second", "first"]) {
+    const folder = join(home, name);
+    mkdirSync(folder, { recursive: true });
+    const { workspaceId } = bridge.mounts.mount(folder);
+    await bridge.connection.ensure();
+    const running = device.startTurn("bridge.turn.start", { ...local, workspaceId });
+    expect(await running.ended).toMatchObject({ kind: "done", text: folder });
+    const changes = [{ path: "src/a/index.ts" }, { path: "index.ts" }];
+    expect(running.events).toMatchObject([{ item: { changes } }, {}]);
+    expect(bridge.mounts.folderOf("chat")).toBe(folder);
+  }
 });
 
 test.each([

@@ -11,6 +11,7 @@ import {
   isShared,
   type MountRecord,
 } from "./context.ts";
+import { isInPlace } from "./mount-admission.ts";
 import type { Mounts } from "./mounts.ts";
 import { channelOf } from "./provisioning.ts";
 import type { BridgeServices, Steer } from "./services.ts";
@@ -95,17 +96,19 @@ export class CloudTurns {
             ?.run(workspaceId)
             .catch(() => {});
       };
+      const folder = folderFor(start, record);
       const withinMs = Math.max(shortestMs, start.deadlineMs - context.now());
       const result = await this.#work(start, line, withinMs, async (control, signal) => {
         await keepInStep();
         return subscription.run(
           start,
-          folderFor(start, record),
+          folder,
           {
             control,
             delta: (text) => text && tell("delta", { text }),
             thought: (text) => text && tell("thought", { text }),
-            item: (item) => tell("item", { item: isAtHome ? localWorkspaceActivity(item) : item }),
+            item: (item) =>
+              tell("item", { item: isAtHome ? localWorkspaceActivity(item, folder) : item }),
             artifact: (artifact) => !isAtHome && tell("artifact", { artifact }),
             confirm: (toolName, input) =>
               approvals.ask(line, { chatId, turnId, toolName, input }, signal),
@@ -138,7 +141,9 @@ export class CloudTurns {
             control,
             item: (item) => {
               const isAsked = item.type === "desktopRequest";
-              tell("item", { item: isWhole || isAsked ? item : localWorkspaceActivity(item) });
+              tell("item", {
+                item: isWhole || isAsked ? item : localWorkspaceActivity(item, folder),
+              });
             },
           },
           signal,
@@ -166,7 +171,7 @@ export class CloudTurns {
       throw new BridgeError("scope");
     }
     mounts.bind(workspaceId, chatId);
-    if (mounts.folderOf(chatId) !== record.root) throw new BridgeError("scope");
+    if (!isInPlace(record)) throw new BridgeError("scope");
     return record.root;
   }
 

@@ -210,7 +210,12 @@ export class Mounts {
     this.#options.registry.save();
   }
 
+  /** A chat works in one folder. It may have gone to another copy of its project. */
   #addChat(record: MountRecord, chatId: string): void {
+    for (const other of this.records.filter((one) => one !== record && hasChat(one, chatId))) {
+      other.chatIds = (other.chatIds ?? []).filter((id) => id !== chatId);
+      if (other.chatId === chatId) delete other.chatId;
+    }
     const earlier = [...(record.chatIds ?? []), ...(record.chatId ? [record.chatId] : [])];
     record.chatIds = [...new Set([...earlier, chatId])].slice(-mostChats);
   }

@@ -42,9 +42,11 @@ export async function storedBytes(folder: string): Promise<number> {
 
 /** A killed transfer leaves its folder, and no grant of any account speaks of it. */
 export async function removeUnusedFolders(folder: string): Promise<void> {
+  // Those that come meanwhile are in no list yet.
+  const own = ownFolders(folder);
   const lists = readdirSync(folder).filter((name) => name.endsWith(".contexts"));
   const texts = await Promise.all(lists.map((name) => readFile(join(folder, name), "utf8")));
-  for (const name of ownFolders(folder)) {
+  for (const name of own) {
     const isUsed = texts.some((text) => text.includes(name));
     if (!isUsed) await rm(join(folder, name), { recursive: true, force: true });
   }

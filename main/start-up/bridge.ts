@@ -43,6 +43,8 @@ export interface BridgeStart {
   pages: CloudBrowserHost;
   /** Windows can hold pages of the web, and the user wants agents to work there. */
   offersPages: () => boolean;
+  /** The user lets agents use other applications. */
+  offersComputer: () => boolean;
   ends: EndsOfWork;
   onProblem: (error: unknown) => void;
 }
@@ -80,13 +82,16 @@ export function openBridge(options: BridgeStart) {
       onProblem,
     });
     localTurns = cloudWork.localTurns(uid, ended);
+    const useComputer = computer.forBridge?.(awake.check);
     return {
       deviceHost: deviceHost.request,
       googleWorkspace: googleWorkspace.isOffered
         ? ({ chatId, params }, signal) =>
             tools.deviceGoogleWorkspace(chatId, params.arguments, signal)
         : undefined,
-      computer: computer.forBridge?.(awake.check),
+      get computer() {
+        return options.offersComputer() ? useComputer : undefined;
+      },
       nativeAgents: () => publicAgents.publicNativeAgents(),
       localTurns,
       hasEngine: async () =>
@@ -195,11 +200,12 @@ export function openBridge(options: BridgeStart) {
     };
   }
 
-  let offeredPages = options.offersPages();
+  const offers = () => [options.offersPages(), options.offersComputer()].join();
+  let offered = offers();
   /** What this device can do for others may have changed. */
   function followPreferences(): void {
-    if (offeredPages === options.offersPages()) return;
-    offeredPages = !offeredPages;
+    if (offered === offers()) return;
+    offered = offers();
     refresh();
   }
 

@@ -232,6 +232,7 @@ export async function runReadySequence(
     pages: web.cloud,
     offersPages: () =>
       shell.views !== undefined && preferences.current.browserPreferredTarget === "builtin",
+    offersComputer: () => preferences.current.computerUseEnabled,
     ends,
     onProblem,
   });

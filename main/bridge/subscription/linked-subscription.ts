@@ -12,7 +12,7 @@ import type { CloudPeers } from "../../cloud/peer-mail.ts";
 import { CloudWorkspaceTools } from "../../cloud/workspace-tools.ts";
 import { isInside } from "../../files/inside.ts";
 import { mediaArtifactDirectoryParts } from "../../files/runtime-paths.ts";
-import { noMail } from "../../workbench/contracts/peer-mail.ts";
+import type { PeerMail } from "../../workbench/contracts/peer-mail.ts";
 import type { ZundraGoogleAccount } from "../../workbench/google/account/google-account.ts";
 import type { LinkedTurn } from "../../workbench/subscription/linked-turn.ts";
 import type { ZundraSubscriptionToolClient } from "../../workbench/subscription/tool-client.ts";
@@ -21,6 +21,7 @@ import type { LentTools, ProgramTools } from "../../workbench/tools/turn-tools.t
 import type { SubscriptionCallbacks, SubscriptionTurns } from "../services.ts";
 import { fetchMessageFiles, type FileRules, type MessageFile } from "../message-files.ts";
 import { additionalTools, asToolResult } from "../turns/cloud-tools.ts";
+import { WaitingMail } from "../turns/waiting-mail.ts";
 import { MadeFiles } from "./made-files.ts";
 
 const geminiModel = /^gemini-[a-z0-9.-]+$/;
@@ -63,6 +64,8 @@ export interface LinkedSubscriptionOptions extends BlobOwner {
   peers: Pick<CloudPeers, "call" | "takeMail">;
 }
 
+type TurnName = Pick<BridgeSubscriptionTurnStart, "chatId" | "turnId">;
+
 interface CheckedTurn {
   accountId: string;
   effort: string;
@@ -75,8 +78,8 @@ interface CheckedTurn {
 /** Lets chats of the cloud work on the Google AI plan of the user, which only the engine on their computer can use. */
 export class LinkedSubscription implements SubscriptionTurns {
   readonly #options: LinkedSubscriptionOptions;
-  /** Turns for which other chats have written something, by chat and turn. */
-  readonly #notices = new Set<string>();
+  /** By chat and turn. */
+  readonly #mail = new Map<string, WaitingMail>();
 
   constructor(options: LinkedSubscriptionOptions) {
     this.#options = options;
@@ -88,7 +91,7 @@ export class LinkedSubscription implements SubscriptionTurns {
   }
 
   notice(chatId: string, turnId: string): void {
-    this.#notices.add(`${chatId}:${turnId}`);
+    this.#mailOf({ chatId, turnId }).notice();
   }
 
   /** Answers one request, without a chat. Fails with sentences. */
@@ -216,7 +219,7 @@ export class LinkedSubscription implements SubscriptionTurns {
       return { text };
     } finally {
       await made.sent().catch(() => undefined);
-      this.#notices.delete(`${chatId}:${turnId}`);
+      this.#mail.delete(`${chatId}:${turnId}`);
       await tools?.end().catch(() => undefined);
     }
   }
@@ -236,7 +239,7 @@ export class LinkedSubscription implements SubscriptionTurns {
     const elsewhere: ToolLeaseOwner["elsewhere"] = {
       peers: {
         call: (_owner, ...order) => peers.call(start, ...order),
-        take: async () => ({ ...noMail, text: await this.#takeMail(start) }),
+        take: () => this.#takeMail(start),
       },
       async delegatedCall(_owner, name, args, _id, ended) {
         const isTheirs = name === "schedule_task" || additional.some((tool) => tool.name === name);
@@ -265,9 +268,16 @@ export class LinkedSubscription implements SubscriptionTurns {
     }
   }
 
-  async #takeMail({ chatId, turnId }: BridgeSubscriptionTurnStart): Promise<string> {
-    if (!this.#notices.delete(`${chatId}:${turnId}`)) return "";
-    return this.#options.peers.takeMail({ chatId, turnId });
+  #mailOf({ chatId, turnId }: TurnName): WaitingMail {
+    const key = `${chatId}:${turnId}`;
+    const mail = this.#mail.get(key) ?? new WaitingMail();
+    this.#mail.set(key, mail);
+    return mail;
+  }
+
+  #takeMail({ chatId, turnId }: TurnName): Promise<PeerMail> {
+    const turn = { chatId, turnId };
+    return this.#mailOf(turn).take(() => this.#options.peers.takeMail(turn));
   }
 }
 

@@ -7,7 +7,6 @@ import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { Clock } from "@zundra/system/clock";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
-import type { PeerMail } from "../../workbench/contracts/peer-mail.ts";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
 import type { ZundraSubscriptionInference } from "../../workbench/subscription/inference/subscription-inference.ts";
 import type { Workbench } from "../../workbench/workbench.ts";
@@ -18,6 +17,7 @@ import { additionalTools, cloudTools, isPaidByCloud } from "./cloud-tools.ts";
 import { GivenExtensions } from "./given-extensions.ts";
 import { localChatId, readBinding, type TurnBinding, writeBinding } from "./turn-binding.ts";
 import { DesktopTurnProxy } from "./turn-proxy.ts";
+import { WaitingMail } from "./waiting-mail.ts";
 
 /** How long a chat is kept ready that nobody works in. */
 const restMs = 3 * 60_000;
@@ -72,10 +72,7 @@ export class DeviceChat {
   turn: BridgeDesktopTurnStart | undefined;
   /** Answers for the turn's model where the user's own AI plan pays. */
   inference: Pick<ZundraSubscriptionInference, "fetch"> | undefined;
-  /** Messages of other chats that the service has spoken of. */
-  #notices = 0;
-  /** Those that have come, but never reached the agent. */
-  #mail = "";
+  readonly #mail = new WaitingMail();
   readonly #options: DeviceChatOptions;
   #record: ChatRecord | undefined;
   #stopResting: (() => void) | undefined;
@@ -110,7 +107,7 @@ export class DeviceChat {
         delegatedCall: cloudTools(() => this.#running(), proxy, origin),
         additionalTools: () => additionalTools(this.turn?.additionalTools),
         callPeers: (_owner, name, args, signal) => peers.call(this.#running(), name, args, signal),
-        takeMail: () => this.#takeMail(),
+        takeMail: () => this.#mail.take(() => peers.takeMail(this.#running())),
         instructions: () =>
           [this.turn?.execution === "cloud" && worksInCloud, this.extensions.rules]
             .filter(Boolean)
@@ -175,7 +172,7 @@ export class DeviceChat {
 
   /** Another chat has written to this one. */
   notice(): void {
-    this.#notices += 1;
+    this.#mail.notice();
   }
 
   async close(): Promise<void> {
@@ -197,27 +194,6 @@ export class DeviceChat {
   #running(): BridgeDesktopTurnStart {
     if (!this.turn || !this.#options.authorize()) throw new BridgeError("inactive_desktop_turn");
     return this.turn;
-  }
-
-  /** Asks only when there is something, and once for all that has come until then. */
-  async #takeMail(): Promise<PeerMail> {
-    const notices = this.#notices;
-    this.#notices = 0;
-    if (notices > 0) {
-      try {
-        this.#keepMail(await this.#options.peers.takeMail(this.#running()));
-      } catch (error) {
-        this.#notices += notices;
-        throw error;
-      }
-    }
-    const text = this.#mail;
-    this.#mail = "";
-    return { text, putBack: () => this.#keepMail(text) };
-  }
-
-  #keepMail(text: string): void {
-    this.#mail = [this.#mail, text].filter(Boolean).join("\n\n");
   }
 }
 

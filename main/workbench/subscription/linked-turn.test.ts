@@ -58,11 +58,13 @@ test("turns of a chat in the cloud go on with one conversation, one after the ot
   const folder = mkdtempSync(join(tmpdir(), "zundra-project-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const confirmTool = vi.fn<NonNullable<LinkedTurn["confirmTool"]>>().mockResolvedValueOnce(false);
-  const there = { localCwd: folder, confirmTool };
+  const noMailbox = () => Promise.reject(new Error("Peer mailbox request failed."));
+  const there = { localCwd: folder, confirmTool, peerBoundary: noMailbox };
   await client.linkedStreamChat(turn("Write it", there));
   expect(readdirSync(folder)).toEqual([]);
   confirmTool.mockResolvedValueOnce(true);
-  await client.linkedStreamChat(turn("Write it", there));
+  const written = await client.linkedStreamChat(turn("Write it", there));
+  expect(written).toMatchObject({ text: "Written." });
   expect(readdirSync(folder)).toEqual(["a.txt"]);
   expect(onItem).toHaveBeenCalledWith(expect.objectContaining({ type: "fileChange" }));
 

@@ -6,6 +6,7 @@ import { basename, join } from "node:path";
 import type { ChatPermission, ChatScope } from "@zundra/protocol/records/choices";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { textOf } from "@zundra/protocol/values";
+import type { PeerMail } from "../contracts/peer-mail.ts";
 import type {
   ReadImage,
   RuntimeEvent,
@@ -49,7 +50,7 @@ export interface LinkedTurn {
   /** Gets what hands over images that one of the program's tools has read for the agent. */
   bindReadImages?: ((take?: TakeImages) => void) | undefined;
   /** What other chats have written, asked for after each tool. */
-  peerBoundary?: (() => string | undefined | Promise<string | undefined>) | undefined;
+  peerBoundary?: (() => Promise<PeerMail>) | undefined;
   /** Asks the user. */
   confirmTool?: ((request: RuntimeRequest, cwd: string) => Promise<boolean>) | undefined;
 }
@@ -130,7 +131,7 @@ class RunningLinkedTurn {
   readonly #signal: AbortSignal;
   readonly #engine: EngineRuntime;
   readonly #heard = new HeardTurn();
-  /** Messages on their way into the turn. Their failure is the turn's. */
+  /** Messages on their way into the turn, which ends after them. Whoever sent one hears of its failure. */
   readonly #added: Promise<unknown>[] = [];
   readonly #ended = new Set<string>();
   #chatId = "";
@@ -207,7 +208,7 @@ class RunningLinkedTurn {
       bindSteer?.(async (text) => {
         this.#signal.throwIfAborted();
         const taken = this.#engine.steer(chatId, text);
-        this.#added.push(taken);
+        this.#added.push(taken.catch(() => undefined));
         await taken;
         return { accepted: true };
       });
@@ -248,15 +249,14 @@ class RunningLinkedTurn {
     const isOver = item.status === "completed" || item.status === "failed";
     if (isOver && !this.#ended.has(item.id)) {
       this.#ended.add(item.id);
-      const brought = this.#bringMail();
-      brought.catch(() => undefined);
-      this.#added.push(brought);
+      this.#added.push(this.#bringMail());
     }
   }
 
+  /** What fails waits for the next tool. */
   async #bringMail(): Promise<void> {
-    const mail = await this.#turn.peerBoundary?.();
-    if (mail) await this.#engine.steer(this.#chatId, mail);
+    const mail = await this.#turn.peerBoundary?.().catch(() => undefined);
+    if (mail?.text) await this.#engine.steer(this.#chatId, mail.text).catch(mail.putBack);
   }
 
   async #answer(request: RuntimeRequest): Promise<void> {

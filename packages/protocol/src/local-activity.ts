@@ -25,8 +25,16 @@ const told = [
 /** Their words are the agent's or the user's own. */
 const messages: ReadonlySet<string> = new Set(["agentMessage", "userMessage", "reasoning"]);
 
+/** As others are to see it: in the turn's folder by its way there, elsewhere by its name alone. */
+function shownPath(path: string, folder: string | undefined): string {
+  if (!isAbsolutePath(path)) return path;
+  const [full, outer] = [path, folder ?? ""].map((one) => one.replaceAll("\\", "/"));
+  const isInside = folder !== undefined && full!.startsWith(`${outer}/`);
+  return isInside ? full!.slice(outer!.length + 1) : pathBaseName(path);
+}
+
 /** The step without contents of local files: what was read, printed or changed stays here. */
-export function localWorkspaceActivity(item: TurnItem): TurnItem {
+export function localWorkspaceActivity(item: TurnItem, folder?: string): TurnItem {
   const { text, summary, displayText, attachments, changes, items } = item;
   const kept = Object.fromEntries(
     told.flatMap((name) => (name in item ? [[name, item[name]]] : [])),
@@ -43,10 +51,10 @@ export function localWorkspaceActivity(item: TurnItem): TurnItem {
     }),
     ...(changes && {
       changes: changes.map(({ path, kind }) => ({
-        path: isAbsolutePath(path) ? pathBaseName(path) : path,
+        path: shownPath(path, folder),
         kind,
       })),
     }),
-    ...(items && { items: items.map(localWorkspaceActivity) }),
+    ...(items && { items: items.map((one) => localWorkspaceActivity(one, folder)) }),
   };
 }
