@@ -236,6 +236,8 @@ class Trial {
   async #help(device: Device, error: unknown): Promise<void> {
     const { bridge, workspaceId, folder } = device;
     const code = error instanceof BridgeError ? error.code : undefined;
+    // A line that was cut off tells it only to whoever uses it next.
+    if (code === "workspace_unreachable") return;
     if (code === "external_symlink_requires_selection") {
       for (const name of Object.keys(links)) rmSync(join(folder, name), { force: true });
     } else if (code === "sync_conflict") {

@@ -48,7 +48,14 @@ function folderWith(files: Record<string, string | Uint8Array>) {
 
 test("git and the user's rules decide what is left out, but for what git keeps", () => {
   const { git, scan } = folderWith({
-    ".gitignore": "*.log\nlogs/\n",
+    ".gitignore": "*.log\nlogs/\nlib/\n",
+    "web [1]/.gitignore": "!lib/\n/top\n\\#a\n",
+    "web [1]/lib/a.ts": "",
+    "web [1]/lib/a.log": "",
+    "web [1]/#a": "",
+    "web [1]/top": "",
+    "web [1]/in/top": "",
+    "lib/a.ts": "",
     "A.LOG": "",
     "a.log": "",
     "logs/kept.txt": "",
@@ -68,6 +75,9 @@ test("git and the user's rules decide what is left out, but for what git keeps",
     "b/b.log",
     "c/dist/kept",
     "logs/kept.txt",
+    "web [1]/.gitignore",
+    "web [1]/in/top",
+    "web [1]/lib/a.ts",
   ]);
 });
 

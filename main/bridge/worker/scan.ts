@@ -59,11 +59,11 @@ export interface ScanResult {
   truncation?: Truncation;
 }
 
-/** Rules of one folder for all that is below it. */
+/** All rules that hold in a folder. */
 interface Rules {
-  /** The folder's path and a slash; "" for the root. */
-  base: string;
-  test: Ignore["test"];
+  /** Those of deeper folders come later, and hold over the others. */
+  lines: readonly string[];
+  test: Ignore;
 }
 
 /** By the identity of their folders. */
@@ -135,8 +135,7 @@ class Scan {
 
   run(): Omit<ScanResult, "statCache"> {
     const { ignoreTexts, state, headBlobs } = this.#git;
-    const rules = ignoreTexts.length > 0 ? [rulesOf("", ignoreTexts.join("\n"))] : [];
-    this.#visit("", rules);
+    this.#visit("", rulesOf(ignoreTexts.flatMap((text) => linesFor("", text))));
     return {
       entries: this.#entries,
       ...(state && { gitState: state }),
@@ -146,9 +145,9 @@ class Scan {
   }
 
   /** Goes through the folder in which this process stands. `base` is its path with a slash. */
-  #visit(base: string, above: readonly Rules[]): void {
+  #visit(base: string, above: Rules): void {
     const own = ignoreFileHere();
-    const rules = own === undefined ? above : [...above, rulesOf(base, own)];
+    const rules = own === undefined ? above : rulesOf([...above.lines, ...linesFor(base, own)]);
     for (const stored of readdirSync(".").toSorted()) {
       const name = stored.normalize("NFC");
       const path = base + name;
@@ -161,13 +160,14 @@ class Scan {
       const status = lstatSync(stored, { throwIfNoEntry: false });
       if (!status) continue;
       if (isDataless(stored, status)) throw new BridgeError("unhydrated_files");
-      if (!isTracked && isIgnored(path, status.isDirectory(), rules)) continue;
+      const isLeftOut = rules.test.ignores(status.isDirectory() ? `${path}/` : path);
+      if (!isTracked && isLeftOut) continue;
       if (status.isDirectory()) this.#enter(stored, name, path, rules);
       else this.#add(stored, name, path, status, isTracked);
     }
   }
 
-  #enter(stored: string, name: string, path: string, rules: readonly Rules[]): void {
+  #enter(stored: string, name: string, path: string, rules: Rules): void {
     if (classifySecretFile(name) || this.#entries.length >= entryLimits.folders) return;
     inside(this.#root, stored, () => this.#visit(`${path}/`, rules));
   }
@@ -301,11 +301,24 @@ const factsOf = ({ size, mode, mtimeMs }: Common, status: Stats) => ({
   mtimeMs,
 });
 
-const rulesOf = (base: string, text: string): Rules => {
+const rulesOf = (lines: readonly string[]): Rules => ({
+  lines,
   // As git takes them, whose folders on other systems mean both letter cases.
-  const rules = ignore({ ignorecase: process.platform !== "linux" }).add(text);
-  return { base, test: (path) => rules.test(path) };
-};
+  test: ignore({ ignorecase: process.platform !== "linux" }).add(lines),
+});
+
+/** The rules of a folder as they would stand at the top. `base` is its path with a slash. */
+function linesFor(base: string, text: string): string[] {
+  const folder = base.replaceAll(/[\\*?[\]]/g, String.raw`\$&`);
+  return text.split(/\r?\n/).flatMap((line) => {
+    if (line.trim() === "" || line.startsWith("#")) return [];
+    if (base === "") return [line];
+    const [, not = "", rule = ""] = /^(!?)(.*)$/.exec(line) ?? [];
+    // One without a slash before its end holds at any depth.
+    const place = /\/(?=.*\S)/.test(rule) ? rule.replace(/^\//, "") : `**/${rule}`;
+    return [`${not}/${folder}${place}`];
+  });
+}
 
 /** The text of the folder's own rules. */
 function ignoreFileHere(): string | undefined {
@@ -317,17 +330,6 @@ function ignoreFileHere(): string | undefined {
   } catch {
     return undefined;
   }
-}
-
-/** Rules of a deeper folder hold over those above it. */
-function isIgnored(path: string, isFolder: boolean, rules: readonly Rules[]): boolean {
-  let isOut = false;
-  for (const { base, test } of rules) {
-    const { ignored, unignored } = test(path.slice(base.length) + (isFolder ? "/" : ""));
-    if (ignored) isOut = true;
-    else if (unignored) isOut = false;
-  }
-  return isOut;
 }
 
 function targetOf(name: string): string | undefined {

@@ -23,8 +23,14 @@ export function fillUnread(snapshot: FolderSnapshot, cloud: EntryMap): FilledSna
   const assumed = new Set<string>();
   if (unread.length === 0) return { ...snapshot, assumed };
   const entries = new Map(snapshot.entries);
+  const folders = new Set([...entries.keys()].flatMap((path) => [...foldersOf(path)]));
   for (const [path, entry] of cloud) {
     if (entries.has(path) || !isIn(unread, path)) continue;
+    if (folders.has(path)) {
+      // Something was put in the place of a missing disk. In an empty folder it is in nobody's way.
+      if (entry.tier === "D") continue;
+      for (const other of snapshot.entries.keys()) if (isIn([path], other)) entries.delete(other);
+    }
     entries.set(path, entry);
     assumed.add(path);
     // Where a disk is missing, its place is an empty folder.
