@@ -18,7 +18,9 @@ import type { ContextFolder, StagedObject } from "./sync/engine/context-folder.t
 const uploadMs = 180_000;
 const folderType = "application/x-zundra-folder-reference";
 
-const askFor = (chat: CloudChat) => (body: object) => askForChat(chat, "/attachments", body);
+const refusal = (status: number) => `Context upload failed (HTTP ${status})`;
+const askFor = (chat: CloudChat) => (body: object) =>
+  askForChat(chat, "/attachments", body, refusal);
 
 const planSchema = z.object({
   revision: z.string(),

@@ -18,7 +18,12 @@ const placeSchema = z.object({
 const pathOf = ({ chatId }: CloudChat) => `/v1/sessions/${encodeURIComponent(chatId)}`;
 
 /** Asks the service for something of the chat. Any answer but a plain yes fails. */
-export async function askForChat(chat: CloudChat, place: string, body?: unknown): Promise<unknown> {
+export async function askForChat(
+  chat: CloudChat,
+  place: string,
+  body?: unknown,
+  refusal = (status: number) => `Workspace attachment request failed (HTTP ${status}).`,
+): Promise<unknown> {
   const method = body === undefined ? "GET" : "POST";
   const { status, data } = await chat.forward(
     await chat.token(),
@@ -27,7 +32,7 @@ export async function askForChat(chat: CloudChat, place: string, body?: unknown)
     body,
   );
   if (status === 200) return data;
-  throw new Error(`Workspace attachment request failed (HTTP ${status}).`);
+  throw new Error(refusal(status));
 }
 
 /** The whole chat; `refusal` is what the user hears when the service doesn't give it. */
