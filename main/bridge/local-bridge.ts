@@ -36,6 +36,7 @@ import { MountRegistry } from "./registry.ts";
 import { RequestRouting } from "./request-routing.ts";
 import type { BridgeServices } from "./services.ts";
 import { CloudFolders } from "./sync/cloud-folders.ts";
+import { CloudMode } from "./sync/cloud-mode.ts";
 import { ProjectCopies } from "./sync/project-copies.ts";
 import { BridgeFiles } from "./worker/bridge-files.ts";
 import { openWorkspaceApi } from "./workspace-api.ts";
@@ -83,6 +84,8 @@ export class LocalBridge {
   readonly connection: BridgeConnection;
   /** Keeps folders in step that the cloud has too. */
   readonly sync: CloudFolders;
+  /** Which folders and files those are. */
+  readonly cloudMode: CloudMode;
   /** Brings projects of the cloud into folders here. */
   readonly copies: ProjectCopies;
   readonly #options: LocalBridgeOptions;
@@ -209,12 +212,9 @@ export class LocalBridge {
       mounts,
       connection: this.connection,
     });
-    this.copies = new ProjectCopies({
-      context,
-      mounts,
-      connection: this.connection,
-      folders: this.sync,
-    });
+    const parts = { context, mounts, connection: this.connection, folders: this.sync };
+    this.cloudMode = new CloudMode(parts);
+    this.copies = new ProjectCopies(parts);
   }
 
   /** Opens the folders that are still there, and connects. */

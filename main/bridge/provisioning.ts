@@ -1,4 +1,5 @@
 import type { BridgeMount } from "@zundra/protocol/bridge";
+import type { GitState } from "@zundra/protocol/manifest";
 import type { BridgeContext, MountRecord } from "./context.ts";
 import { BridgeError } from "./context.ts";
 import type { LocalDeviceInfo } from "./device-info.ts";
@@ -82,4 +83,22 @@ export async function provisionChannel(
 ): Promise<void> {
   const id = channelOf(device.deviceId);
   await api("/v1/workspaces", "POST", { id, ...aboutDevice(device), syncPolicy: "sparse" });
+}
+
+/** What the service is told of the folder's repository. Gives whether any of it is different. */
+export function updateGitMetadata(record: MountRecord, state: GitState | undefined): boolean {
+  if (!state) return false;
+  const { repoFingerprint, remoteUrl, branch, headCommit, dirtyCount } = state;
+  const now = {
+    repoFingerprint: repoFingerprint ?? record.repoFingerprint,
+    remoteUrl: remoteUrl ?? record.remoteUrl,
+    branch,
+    headCommit,
+    dirtyCount,
+  };
+  const names = Object.keys(now) as (keyof typeof now)[];
+  const isSame = names.every((name) => record[name] === now[name]);
+  for (const name of names) if (now[name] === undefined) delete record[name];
+  Object.assign(record, JSON.parse(JSON.stringify(now)));
+  return !isSame;
 }

@@ -74,22 +74,22 @@ export function bridgeOperations(options: BridgeOperationsOptions): HandlersOf<"
       if (folder === undefined) return null;
       return bridge.reattachment.reconnectFolder(workspaceId, folder, projectId);
     },
-    "zundra:bridge-preflight": (_page, uid, folder) => bridgeFor(uid).sync.preflight(folder),
+    "zundra:bridge-preflight": (_page, uid, folder) => bridgeFor(uid).cloudMode.preflight(folder),
     "zundra:bridge-enable-cloud": (_page, uid, folder, excluded) =>
-      bridgeFor(uid).sync.enableCloud(folder, excluded ?? []),
+      bridgeFor(uid).cloudMode.enable(folder, excluded ?? []),
     "zundra:bridge-disable-cloud": (_page, uid, workspaceId) =>
-      bridgeFor(uid).sync.disableCloud(workspaceId),
+      bridgeFor(uid).cloudMode.disable(workspaceId),
     "zundra:bridge-pull": (_page, uid, workspaceId, source) =>
       bridgeFor(uid).sync.pull(workspaceId, source),
     "zundra:bridge-review": (_page, uid, workspaceId, files, choice) =>
       bridgeFor(uid).sync.review(workspaceId, files, choice),
     async "zundra:bridge-keep-files-local"(page, uid, workspaceId) {
-      const { sync, mounts } = bridgeFor(uid);
+      const { cloudMode, mounts } = bridgeFor(uid);
       const record = mounts.records.find(({ id }) => id === workspaceId);
       if (!record) throw new BridgeError("source_device_required");
       const choice = { several: true, defaultPath: record.root };
       const files = await dialogs.chooseFiles(page.window.window, choice);
-      if (files && account() === uid) await sync.keepFilesLocal(workspaceId, files);
+      if (files && account() === uid) await cloudMode.keepFilesLocal(workspaceId, files);
     },
     async "zundra:bridge-link-git"(page, uid, projectId) {
       const bridge = bridgeFor(uid);

@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
-import type { GitState } from "@zundra/protocol/manifest";
-import type { FolderCheck, Mount, SyncConflict } from "@zundra/protocol/records/device-bridge";
+import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
 import type { Clock } from "@zundra/system/clock";
 import { inBackground } from "../../in-background.ts";
 import {
@@ -13,11 +12,11 @@ import {
   type LiveMount,
   type MountRecord,
 } from "../context.ts";
-import { excludeFiles } from "../excluded-files.ts";
 import type { BridgeConnection } from "../connection.ts";
-import { authorizeMount, isInPlace } from "../mount-admission.ts";
+import { isInPlace } from "../mount-admission.ts";
 import type { Mounts } from "../mounts.ts";
 import { watchMount } from "../mount-watch.ts";
+import { updateGitMetadata } from "../provisioning.ts";
 import { backupFolder } from "../rollback.ts";
 import type { Truncation } from "../worker/scan.ts";
 import type { PassResult } from "./engine/cloud-pass.ts";
@@ -258,39 +257,8 @@ export class CloudFolders implements FolderSync {
     await this.run(workspaceId);
   }
 
-  /** Stores a mounted folder in the cloud too, but for the files that are to stay here. */
-  async enableCloud(folder: string, excluded: readonly string[] = []): Promise<Mount> {
-    const { context, connection, mounts } = this.#options;
-    const { identity, cloudAllowed } = authorizeMount(folder);
-    const mount = [...context.mounts.values()].find(({ record }) => record.identity === identity);
-    if (!mount || mount.closed) throw new BridgeError("scope");
-    const { record } = mount;
-    if (record.cloudAllowed === false || cloudAllowed === false) {
-      throw new BridgeError("protected_directory");
-    }
-    const paths = excluded.map((path) => join(record.root, path));
-    await excludeFiles(context, this, record.id, paths);
-    await connection.ensure(mount);
-    await this.#setMode(record, { storageMode: "cloud", phase: "prepare" });
-    const former = record.policy;
-    record.policy = "cloud";
-    context.saveMount(record.id);
-    try {
-      await this.#settle(mount);
-      await this.#setMode(record, { storageMode: "cloud", revision: record.base });
-    } catch (error) {
-      record.policy = former;
-      await this.#forget(record.id);
-      context.saveMount(record.id);
-      await this.#setMode(record, { storageMode: "local" }).catch(() => {});
-      throw error;
-    }
-    await connection.tellMounts();
-    return mounts.resolve(folder);
-  }
-
   /** Runs until nothing has changed meanwhile. */
-  async #settle(mount: LiveMount): Promise<void> {
+  async settle(mount: LiveMount): Promise<void> {
     const synced = this.#open(mount);
     for (let pass = 1; pass <= mostPasses; pass += 1) {
       await this.run(mount.record.id);
@@ -298,37 +266,6 @@ export class CloudFolders implements FolderSync {
       if (synced.generation === synced.seen && !synced.pass && !synced.isQueued) return;
     }
     throw new BridgeError("workspace_changed_during_sync");
-  }
-
-  /** The folder stays as it is, and changes here alone from now on. */
-  async disableCloud(workspaceId: string): Promise<{ path: string; workspaceId: string }> {
-    const { context, connection } = this.#options;
-    const mount = context.mounts.get(workspaceId);
-    if (!mount || mount.closed || mount.record.policy !== "cloud") throw new BridgeError("scope");
-    await this.run(workspaceId);
-    const { record } = mount;
-    await this.#setMode(record, { storageMode: "local", deviceId: context.deviceId });
-    record.policy = "local";
-    await this.#forget(workspaceId);
-    context.saveMount(workspaceId);
-    await connection.ensure(mount);
-    return { path: record.root, workspaceId };
-  }
-
-  /** Takes files out of the cloud; here they stay. */
-  keepFilesLocal(workspaceId: string, files: readonly string[]): Promise<void> {
-    const { context } = this.#options;
-    return excludeFiles(context, this, workspaceId, files, { cloudRequired: true });
-  }
-
-  /** What is to be known before a folder goes to the cloud. */
-  async preflight(folder: string): Promise<FolderCheck> {
-    const check = await this.orderOnce("preflight", { folder });
-    const mounts = [...this.#options.context.mounts.values()];
-    const isKeptHere = mounts.some(
-      ({ record }) => record.root === check.path && record.cloudAllowed === false,
-    );
-    return isKeptHere ? { ...check, cloudAllowed: false } : check;
   }
 
   /** Brings the newest revision here. Another workspace's files never come into a folder. */
@@ -351,12 +288,12 @@ export class CloudFolders implements FolderSync {
 
   /** Nobody reaches the folder any more. */
   async release(workspaceId: string): Promise<void> {
-    await this.#forget(workspaceId);
+    await this.rest(workspaceId);
     rmSync(syncFolder(this.#options.context, workspaceId), { recursive: true, force: true });
   }
 
   async close(): Promise<void> {
-    await Promise.all([...this.#synced.keys()].map((id) => this.#forget(id)));
+    await Promise.all([...this.#synced.keys()].map((id) => this.rest(id)));
     rmSync(this.#staging, { recursive: true, force: true });
   }
 
@@ -364,7 +301,7 @@ export class CloudFolders implements FolderSync {
     const { id } = mount.record;
     const known = this.#synced.get(id);
     if (known?.mount === mount) return known;
-    if (known) void this.#forget(id);
+    if (known) void this.rest(id);
     const synced: SyncedMount = {
       mount,
       engine: new SyncEngine(this.#calls),
@@ -394,10 +331,11 @@ export class CloudFolders implements FolderSync {
   /** Whatever isn't there any more is let be until it is there again. */
   async restClosed(): Promise<void> {
     const closed = [...this.#synced].filter(([, { mount }]) => mount.closed);
-    await Promise.all(closed.map(([id]) => this.#forget(id)));
+    await Promise.all(closed.map(([id]) => this.rest(id)));
   }
 
-  async #forget(workspaceId: string): Promise<void> {
+  /** Ends what runs for the folder, and keeps what is known of it. */
+  async rest(workspaceId: string): Promise<void> {
     const synced = this.#synced.get(workspaceId);
     this.#synced.delete(workspaceId);
     synced?.stopWatching();
@@ -449,10 +387,6 @@ export class CloudFolders implements FolderSync {
       backups: backupFolder(context, id),
     };
   }
-
-  async #setMode({ id }: MountRecord, mode: object): Promise<void> {
-    await this.#options.context.api(`/v1/workspaces/${id}/sync-mode`, "POST", mode);
-  }
 }
 
 /** Whether a place lies on another disk than the folder. */
@@ -467,21 +401,3 @@ const codeOf = (error: unknown): string =>
   error instanceof BridgeError && /^[a-z_0-9]{1,65}$/.test(error.code)
     ? error.code
     : "workspace_sync_failed";
-
-/** What the service is told of the folder's repository. Gives whether any of it is different. */
-export function updateGitMetadata(record: MountRecord, state: GitState | undefined): boolean {
-  if (!state) return false;
-  const { repoFingerprint, remoteUrl, branch, headCommit, dirtyCount } = state;
-  const now = {
-    repoFingerprint: repoFingerprint ?? record.repoFingerprint,
-    remoteUrl: remoteUrl ?? record.remoteUrl,
-    branch,
-    headCommit,
-    dirtyCount,
-  };
-  const names = Object.keys(now) as (keyof typeof now)[];
-  const isSame = names.every((name) => record[name] === now[name]);
-  for (const name of names) if (now[name] === undefined) delete record[name];
-  Object.assign(record, JSON.parse(JSON.stringify(now)));
-  return !isSame;
-}

@@ -26,15 +26,15 @@ test("what the user keeps on this device leaves the cloud, and so does the whole
   const { one, two } = all;
   for (const name of ["a.txt", "b.txt", "film.bin"]) one.write(name, name);
   one.workspaceId = one.bridge.mounts.mount(one.folder).workspaceId;
-  await one.bridge.sync.enableCloud(one.folder, ["film.bin"]);
+  await one.bridge.cloudMode.enable(one.folder, ["film.bin"]);
   await two.checkOut(one.workspaceId);
   expect([two.has("a.txt"), two.has("film.bin")]).toEqual([true, false]);
 
-  await one.bridge.sync.keepFilesLocal(one.workspaceId, [join(one.folder, "a.txt")]);
+  await one.bridge.cloudMode.keepFilesLocal(one.workspaceId, [join(one.folder, "a.txt")]);
   await two.sync();
   expect([one.has("a.txt"), two.has("a.txt"), two.has("b.txt")]).toEqual([true, false, true]);
 
-  await one.bridge.sync.disableCloud(one.workspaceId);
+  await one.bridge.cloudMode.disable(one.workspaceId);
   expect(policy()).toBe("local");
   const heard = () => all.cloud.service.heard("POST /v1/workspaces/:workspace/manifest").length;
   const before = heard();
@@ -60,12 +60,12 @@ test("what would go to the cloud is counted before, without anything that can be
   one.write("node_modules/x/index.js", "x");
   one.write("cache/CACHEDIR.TAG", "Signature: 8a477f597d28d172789f06886806bc55\n");
   one.write("src/a.ts", "12345");
-  expect(await one.bridge.sync.preflight(one.folder)).toMatchObject({
+  expect(await one.bridge.cloudMode.preflight(one.folder)).toMatchObject({
     name: "project",
     files: 2,
     bytes: 7,
     partial: false,
     cloudAllowed: true,
   });
-  await expect(one.bridge.sync.preflight("/etc")).rejects.toThrow("protected_directory");
+  await expect(one.bridge.cloudMode.preflight("/etc")).rejects.toThrow("protected_directory");
 });

@@ -67,7 +67,7 @@ export class Device {
   /** Brings the folder into the cloud. */
   async share(): Promise<void> {
     this.workspaceId = this.bridge.mounts.mount(this.folder).workspaceId;
-    await this.bridge.sync.enableCloud(this.folder);
+    await this.bridge.cloudMode.enable(this.folder);
   }
 
   async checkOut(workspaceId: string): Promise<void> {

@@ -95,12 +95,16 @@ test("most of a folder goes elsewhere only when the user has said that it is mea
     const left = choice === "cloud" ? names : names.slice(0, 1);
     for (const device of [one, two]) expect(filesOf(device)).toEqual(left.toSorted());
   }
-  // To move everything asks nothing.
+  // To move everything, or to keep it here, asks nothing.
   for (const name of names) one.write(name, `new ${name}`);
   await settle();
   mkdirSync(join(one.folder, "moved"));
   for (const name of names) renameSync(join(one.folder, name), join(one.folder, "moved", name));
   await one.sync();
+  const moved = names.map((name) => join(one.folder, "moved", name));
+  await one.bridge.cloudMode.keepFilesLocal(one.workspaceId, moved);
+  await settle();
+  expect(filesOf(two)).not.toContain(`moved/${names[1]}`);
 });
 
 test("what lies on a disk that isn't connected stays with the others, and what they change there comes with the disk", async () => {

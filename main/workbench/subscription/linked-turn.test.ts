@@ -9,6 +9,8 @@ import { ZundraSubscriptionToolClient } from "./tool-client.ts";
 
 const identity = { uid: "ana", chatId: "cloud-1" };
 
+const noMailbox = () => Promise.reject(new Error("Peer mailbox request failed."));
+
 test("turns of a chat in the cloud go on with one conversation, one after the other", async (context) => {
   const { double, root, account, engine } = await connectedSubscription(context);
   double.set({
@@ -58,7 +60,6 @@ test("turns of a chat in the cloud go on with one conversation, one after the ot
   const folder = mkdtempSync(join(tmpdir(), "zundra-project-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const confirmTool = vi.fn<NonNullable<LinkedTurn["confirmTool"]>>().mockResolvedValueOnce(false);
-  const noMailbox = () => Promise.reject(new Error("Peer mailbox request failed."));
   const there = { localCwd: folder, confirmTool, peerBoundary: noMailbox };
   await client.linkedStreamChat(turn("Write it", there));
   expect(readdirSync(folder)).toEqual([]);

@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { SyncConflict } from "@zundra/protocol/records/device-bridge";
 import { BridgeError, type MountGrant } from "../../context.ts";
 import { lastingIdentity } from "../../worker/entry-status.ts";
@@ -62,7 +64,9 @@ export function expectMeant(
 ): void {
   const hashes = new Set(Array.from(local.values(), ({ sha256 }) => sha256));
   const files = cloud.filter(isFile);
-  const gone = files.filter((entry) => !local.has(entry.relPath) && !hashes.has(entry.sha256));
+  const missing = files.filter((entry) => !local.has(entry.relPath) && !hashes.has(entry.sha256));
+  // What the user keeps on this computer isn't missing.
+  const gone = missing.filter(({ relPath }) => !existsSync(join(mount.root, relPath)));
   // Where nobody knows a disk from another one, it may be another one.
   const many = lastingIdentity(mount.identity).isSure ? manyFiles : 1;
   if (gone.length < many || gone.length * 2 <= files.length) return;
