@@ -44,7 +44,7 @@ test.for([
     model.script("Tidy up", [
       { thought: "I look.", calls: [run("cat a.txt")] },
       { calls: [run("echo b > b.txt", outside)] },
-      { calls: [add("c.txt")] },
+      { calls: [add("new/folder/c.txt")] },
       { calls: [add("d.txt")] },
       { text: "All is done." },
     ]);
@@ -63,7 +63,8 @@ test.for([
       { type: "fileChange", status: "declined" },
       { type: "agentMessage", text: "All is done." },
     ]);
-    expect(readdirSync(codex.folder)).toEqual(["a.txt", "b.txt", "c.txt"]);
+    expect(readdirSync(codex.folder)).toEqual(["a.txt", "b.txt", "new"]);
+    expect(readdirSync(join(codex.folder, "new/folder"))).toEqual(["c.txt"]);
 
     model.script("Go on", [{ text: "Gladly." }]);
     await codex.restart();
