@@ -34,15 +34,18 @@ export class DiskForTests {
   }
 }
 
+/** A "ramfs" doesn't keep when a folder was made. */
+type MakeDisk = (store: string, kind?: "tmpfs" | "ramfs") => DiskForTests | undefined;
+
 /** Makes disks that go with each test; not every system lets a test have one. */
-export function disksForTests(): (store: string) => DiskForTests | undefined {
+export function disksForTests(): MakeDisk {
   const disks: DiskForTests[] = [];
   afterEach(() => {
     for (const disk of disks.splice(0)) disk.remove();
   });
-  return (store) => {
+  return (store, kind = "tmpfs") => {
     mkdirSync(store, { recursive: true });
-    if (!run("mount", "-t", "tmpfs", "-o", "size=12m", "tmpfs", store)) return undefined;
+    if (!run("mount", "-t", kind, "-o", "size=12m", kind, store)) return undefined;
     const disk = new DiskForTests(store);
     disks.push(disk);
     return disk;

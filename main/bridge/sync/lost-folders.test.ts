@@ -161,6 +161,27 @@ test("a shared folder whose disk comes late is synced from that moment on", asyn
   await expect.poll(() => two.has("late.txt"), { timeout: 10_000 }).toBe(true);
 });
 
+test("where a disk doesn't tell its folders from others, what they hold does", async () => {
+  const { one, two } = all;
+  const disk = makeDisk(join(all.root, "disk"), "ramfs");
+  if (!disk) return;
+  rmSync(one.folder, { recursive: true });
+  disk.connect(one.folder);
+  await shareFiles();
+  await one.restart();
+  one.write("more.txt", "more");
+  await settle();
+  expect(two.read("more.txt")).toBe("more");
+
+  await one.bridge.close();
+  for (const name of readdirSync(one.folder)) rmSync(join(one.folder, name));
+  one.write("private.txt", "private");
+  await one.restart();
+  await settle();
+  expect(one.bridge.mounts.authorizedRoots).toEqual([]);
+  expect(filesOf(two)).toEqual([...names, "more.txt"].toSorted());
+});
+
 test("links lead out of the folder neither by themselves nor together", async () => {
   const { one, two } = all;
   one.write("a/b/file", "file");
