@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { fakeShell } from "../../tests/doubles/desktop-shell.ts";
 import { OpenWindows } from "../open-windows.ts";
 import { ProgramLife } from "../program-life.ts";
+import { ToolReplacements } from "../workbench/provisioning/tool-replacements.ts";
 import { installedByNpm } from "../workbench/updates/agents/testing/scripted-npm.ts";
 import { type AgentUpdatesStart, openAgentUpdates } from "./agent-updates.ts";
 
@@ -23,9 +24,11 @@ function openRoom() {
   const chat = { id: "1", agent: "zundra", isBusy: true };
   const core = {
     snapshot: { phase: "ready", installedSource: "local" },
-    inspectUpdated: async () => {},
+    inspectInstalled: async () => {},
     start: vi.fn<() => Promise<void>>(async () => {}),
   };
+  const replacements = new ToolReplacements();
+  const rest = vi.fn<() => Promise<boolean>>(async () => true);
   const engine: { status?: { installedSource: string } } = {};
   const work = {
     workbench: {
@@ -33,7 +36,14 @@ function openRoom() {
       turns: { isBusy: () => chat.isBusy, isAnyBusy: true },
       store: { summaries: () => [chat] },
     },
-    agents: { core, ownEngine: async () => engine.status },
+    agents: {
+      core,
+      ownEngine: async () => engine.status,
+      restCodex: rest,
+      restingCodex: () => [],
+      missingBytes: () => 165_000_000,
+    },
+    replacements,
   } as unknown as AgentUpdatesStart["work"];
   const life = new ProgramLife();
   const release = vi.fn<(id: string) => Promise<void>>(async () => {});
@@ -54,7 +64,7 @@ function openRoom() {
     (page: unknown, id?: string) => Promise<unknown>
   >;
   const check = (id = "codex-cli") => ask["agent-updates:check"]!(undefined, id);
-  return { room, chat, core, engine, life, release, ask, check };
+  return { room, chat, core, engine, replacements, rest, life, release, ask, check };
 }
 
 test("a tool waits for the chats that it serves, also for those of the program's own agent", async () => {
@@ -93,14 +103,26 @@ test("an update frees the tool in its turn, and a program that ends doesn't wait
   expect(release).not.toHaveBeenCalled();
 });
 
-test("when chats can't run on the updated Codex, the program fetches one for them", async () => {
-  const { room, chat, core, ask } = openRoom();
+test("while a tool is updated its chats wait, and nothing is fetched for them unasked", async () => {
+  const { chat, core, replacements, rest, ask } = openRoom();
   chat.isBusy = false;
-  for (const phase of ["ready", "not-installed"]) {
-    core.inspectUpdated = async () => void (core.snapshot.phase = phase);
-    const plan = await ask["agent-updates:plan"]!(undefined, "codex-cli");
-    await ask["agent-updates:execute"]!(undefined, (plan as { planId: string }).planId);
-    await vi.waitFor(() => expect(room.isAnyRunning()).toBe(false), { timeout: 20_000 });
-    expect(core.start).toHaveBeenCalledTimes(phase === "ready" ? 0 : 1);
-  }
+  const plan = await ask["agent-updates:plan"]!(undefined, "codex-cli");
+  expect(plan).toMatchObject({ isSupported: false, downloadBytes: 165_000_000 });
+  let wasWaiting = false;
+  rest.mockImplementation(async () => {
+    wasWaiting = replacements.ended("codex") !== undefined;
+    // A message that comes now waits, too, and holds up nobody.
+    chat.isBusy = true;
+    return true;
+  });
+  core.inspectInstalled = async () => void (core.snapshot.phase = "not-installed");
+  const { operationId } = (await ask["agent-updates:execute"]!(
+    undefined,
+    (plan as { planId: string }).planId,
+  )) as { operationId: string };
+  const state = async () => await ask["agent-updates:status"]!(undefined, operationId);
+  await expect.poll(state, { timeout: 20_000 }).toMatchObject({ state: "updated" });
+  expect(wasWaiting).toBe(true);
+  expect(replacements.ended("codex")).toBeUndefined();
+  expect(core.start).not.toHaveBeenCalled();
 });

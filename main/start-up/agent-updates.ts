@@ -11,6 +11,8 @@ import type { ProgramLife } from "../program-life.ts";
 import { AgentUpdateManager } from "../workbench/updates/agents/agent-update-manager.ts";
 import { UnfinishedUpdates } from "../workbench/updates/agents/unfinished-updates.ts";
 import { Inspection } from "../workbench/updates/agents/inspection.ts";
+import type { UpdateTargetId } from "../workbench/updates/agents/targets.ts";
+import type { ReplacedTool } from "../workbench/provisioning/tool-replacements.ts";
 import { familyOf } from "../workbench/updates/agent-families.ts";
 import { AppLifecycle } from "../workbench/updates/apps/app-lifecycle.ts";
 import { MacAppDriver } from "../workbench/updates/apps/mac-app-driver.ts";
@@ -23,7 +25,7 @@ export interface AgentUpdatesStart {
   home: string;
   life: ProgramLife;
   windows: OpenWindows;
-  work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "agents">;
+  work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "agents" | "replacements">;
   outsideApps: Pick<ReturnType<typeof openOutsideApps>, "release">;
   /** The engine's own interface is at work for a service of the program. */
   hasTerminals: () => boolean;
@@ -42,10 +44,16 @@ const isBeingUpdated =
 const finishBeforeRestart =
   "Finish or stop this agent's running tasks in Zundra before restarting its app.";
 
+/** Which tool of the chats' it is. */
+function toolOf(target: UpdateTargetId): ReplacedTool | undefined {
+  if (target === "codex-cli") return "codex";
+  return target === "claude-code-cli" ? "claude" : undefined;
+}
+
 /** Makes what keeps the agents on this computer up to date, and who must wait for it or holds it up. */
 export function openAgentUpdates(options: AgentUpdatesStart) {
   const { shell, life, windows, work, outsideApps, verifyRuntime } = options;
-  const { workbench, agents } = work;
+  const { workbench, agents, replacements } = work;
 
   const hasBusyChat = (isConcerned: (agent: string) => boolean) =>
     workbench.turns.isAnyBusy &&
@@ -58,6 +66,13 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
     const source = engine ? engine.installedSource : agents.core.snapshot.installedSource;
     if (source !== "local") return undefined;
     return engine ? "antigravity-cli" : "codex-cli";
+  };
+
+  /** Whether chats work on the user's own copy of a tool. */
+  const isUsed = async (tool: ReplacedTool): Promise<boolean> => {
+    const { core } = agents;
+    const found = tool === "codex" ? core.snapshot : await agents.inspectClaude();
+    return found?.installedSource === "local";
   };
 
   const manager = new AgentUpdateManager({
@@ -79,25 +94,35 @@ export function openAgentUpdates(options: AgentUpdatesStart) {
       const servesZundra = (await toolOfZundra()) === target;
       const isConcerned = (agent: string) =>
         agent === family || (agent === "zundra" && servesZundra);
-      if (hasBusyChat(isConcerned)) return finishTasks;
+      // Those that are busy while the update runs wait for it.
+      const isRunning = family !== "antigravity" && replacements.ended(family) !== undefined;
+      if (!isRunning && hasBusyChat(isConcerned)) return finishTasks;
       const isCodexOpen = target === "codex-cli" && (await apps.inspect("codex-app")).running;
       return isCodexOpen ? closeCodex : null;
+    },
+    resting: () => agents.restingCodex(),
+    async downloadInPlaceOf(target) {
+      const tool = toolOf(target);
+      return tool && (await isUsed(tool)) ? agents.missingBytes(tool) : undefined;
     },
     // An update that was called off must not wait for its turn: a quit stands there, and waits for it.
     beforeUpdate: (target, signal) =>
       withLimits({ signal }, () =>
         life.serialize(async () => {
-          if (!signal.aborted) await outsideApps.release(target);
+          const tool = toolOf(target);
+          const serves = tool !== undefined && (await isUsed(tool));
+          if (signal.aborted) return;
+          if (serves) replacements.begin(tool);
+          if (tool === "codex") await agents.restCodex();
+          await outsideApps.release(target);
         }),
       ),
     async afterUpdate(target) {
-      const { core } = agents;
-      const couldChat = core.snapshot.phase === "ready";
-      if (target === "codex-cli") await core.inspectUpdated().catch(() => {});
-      if (target === "claude-code-cli") await agents.inspectUpdatedClaude().catch(() => {});
+      const tool = toolOf(target);
+      if (tool === "codex") await agents.core.inspectInstalled().catch(() => {});
+      if (tool === "claude") await agents.inspectClaude(true)?.catch(() => {});
+      if (tool) replacements.end(tool);
       await verifyRuntime();
-      // Chats that ran on the user's own Codex may not get along with the new one: then the program fetches its own.
-      if (couldChat && core.snapshot.phase !== "ready") core.start().catch(() => {});
       workbench.events.emit("event", { type: "agents-updated" });
     },
     openAddress: (address) => shell.system.openAddress(address),

@@ -45,6 +45,10 @@ import { ZundraGoogleAccount } from "../workbench/google/account/google-account.
 import type { WorkspaceGrant } from "../workbench/google/workspace-grant.ts";
 import { CoreEngine } from "../workbench/provisioning/core-engine.ts";
 import { RuntimeDependencies } from "../workbench/provisioning/runtime-dependencies.ts";
+import {
+  type ReplacedTool,
+  ToolReplacements,
+} from "../workbench/provisioning/tool-replacements.ts";
 import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
 import { gatewayFunctions } from "../workbench/tools/gateway-functions.ts";
 import type { Workbench } from "../workbench/workbench.ts";
@@ -111,6 +115,7 @@ export function openWorkbench(options: WorkbenchStart) {
     root: join(home, "runtime-dependencies"),
     networkEnv: engineEnv,
   });
+  const replacements = new ToolReplacements();
   const ownEngine = engineHost({ dependencies, testEngine: environment.testAddresses.engine });
   const core = new CoreEngine({
     root: home,
@@ -164,6 +169,7 @@ export function openWorkbench(options: WorkbenchStart) {
       getCoreBinary: () => core.binary,
       core,
       dependencies,
+      replacements,
       engineEnv,
       templatePath: join(gatewayDistPath, "../resources/codex-model-template.json"),
       testAddresses: environment.testAddresses,
@@ -248,13 +254,21 @@ export function openWorkbench(options: WorkbenchStart) {
 
   return {
     workbench,
+    replacements,
     findChat,
     /** For a chat that belongs to the cloud. */
     createDeviceRuntime: (runtime: DeviceRuntimeOptions) =>
       createDeviceRuntime({ options: workbenchOptions, workbench, makeAgents }, runtime),
     agents: {
       core,
-      inspectUpdatedClaude: () => agents.inspectUpdatedClaude(),
+      inspectClaude: (wasUpdated?: boolean) => agents.inspectClaude(wasUpdated),
+      restCodex: () => agents.restCodex(),
+      restingCodex: () => agents.restingCodex,
+      /** What has to be fetched before chats can do without the user's own copy of a tool. */
+      missingBytes: (tool: ReplacedTool) => {
+        const own = tool === "codex" ? dependencies.cachedCodex() : dependencies.cachedClaude();
+        return own === undefined ? dependencies.downloadBytes(tool) : undefined;
+      },
       status: () => agents.status(),
       publicAgents: agents.publicAgents,
       /** How our own engine stands; nothing where it has no build. */

@@ -11,6 +11,7 @@ import type { GoogleWorkspaceOptions } from "./google/workspace-connection.ts";
 import type { InferenceGate } from "./inference-gate.ts";
 import type { CoreEngine } from "./provisioning/core-engine.ts";
 import type { RuntimeDependencies } from "./provisioning/runtime-dependencies.ts";
+import type { ToolReplacements } from "./provisioning/tool-replacements.ts";
 import type { Subscription } from "./subscription/subscription.ts";
 import type { GatewayFunctions } from "./tools/gateway-functions.ts";
 import type { ToolServiceOptions } from "./tools/service/service-options.ts";
@@ -59,6 +60,8 @@ export interface EngineOptions {
   /** Network and proxy variables of every child. */
   engineEnv?: () => Promise<Record<string, string>>;
   templatePath: string;
+  /** Tools of the user's that the program is updating right now. */
+  replacements?: ToolReplacements;
   /** Doubles of the services that the agents' makers run, for tests alone. */
   testAddresses?: { anthropic?: string | undefined; openai?: string | undefined };
   /** The program that agents start to reach our own tools. */

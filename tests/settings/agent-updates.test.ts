@@ -68,6 +68,8 @@ test("the user sees what an update does before it begins, and can call it off", 
         expiresAt: codex.checkedAt,
         steps: [],
         notices: [],
+        isSupported: false,
+        downloadBytes: 160 * 1024 * 1024,
       }),
       "agent-updates:execute": (planId) => {
         executed.push(planId);
@@ -89,7 +91,8 @@ test("the user sees what an update does before it begins, and can call it off", 
 
   await tools.getByRole("button", { name: "Update…" }).click();
   const plan = page.getByRole("dialog", { name: "Update Codex CLI?" });
-  await plan.getByText("1.1.0").waitFor();
+  await plan.getByText("Codex CLI 1.1.0 hasn’t been verified with Gemini yet.").waitFor();
+  await plan.getByText("160 MB").waitFor();
   expect(executed).toEqual([]);
   await plan.getByRole("button", { name: "Update Codex CLI" }).click();
   await tools.getByText("Installing update…").waitFor();
@@ -97,10 +100,9 @@ test("the user sees what an update does before it begins, and can call it off", 
   await tools.getByRole("button", { name: "Cancel update" }).click();
   await tools.getByText("Update canceled").waitFor();
 
-  const message = "The update could not be downloaded. Check your connection and try again.";
   await main.tell(
     "agent-updates:progress",
-    operation({ state: "failed", complete: true, message }),
+    operation({ state: "failed", complete: true, problem: "disk" }),
   );
-  await tools.getByRole("alert").getByText("Check your connection").waitFor();
+  await tools.getByRole("alert").getByText("The disk is full.").waitFor();
 });

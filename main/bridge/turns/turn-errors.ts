@@ -5,7 +5,7 @@ const codeForm = /^[a-z0-9_]{1,64}$/;
 const noOwnEngine =
   /set up the zundra runtime|zundra runtime.*(?:missing|unavailable|not available)|zundra_runtime_required/is;
 const noAgent =
-  /claude code runtime|codex.*(?:unavailable|still being prepared)|required workspace engine (?:is still being|isn’t) prepared|local_native_engine_unavailable/is;
+  /claude code runtime|codex.*unavailable|\[zundra:text:runtime\.required|local_native_engine_unavailable/is;
 
 /** The failure as the cloud hears it: it knows codes, and no sentences of this computer. */
 export function turnError(failure: unknown, agent: string): BridgeError {

@@ -45,10 +45,11 @@ export class AgentPreparation {
       isTried = core !== undefined && progress.agent === "codex" && progress.phase === "ready";
       tell(isTried ? { ...progress, phase: "preparing" } : progress);
     });
-    let phase = core?.snapshot.phase;
+    let last = core?.snapshot;
     core?.on("changed", (snapshot) => {
-      if (snapshot.phase === phase) return;
-      phase = snapshot.phase;
+      const { phase, installedSource } = snapshot;
+      if (phase === last?.phase && installedSource === last.installedSource) return;
+      last = snapshot;
       emit({ type: "agents-updated" });
       if (!isTried || (phase !== "ready" && phase !== "failed")) return;
       isTried = false;

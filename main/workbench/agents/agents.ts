@@ -9,7 +9,7 @@ import type { ChatAgent } from "@zundra/protocol/records/choices";
 import type { WebSearchEntry } from "@zundra/protocol/records/web-search";
 import type { AccountModels } from "../chats/selection-rules.ts";
 import type { Eraser } from "../chats/chat-remains.ts";
-import type { ClaudeAgent } from "../claude/claude-agent.ts";
+import type { ClaudeAgent, ClaudeInstallation } from "../claude/claude-agent.ts";
 import { eraseSessions } from "../claude/session-remains.ts";
 import { CodexAccount } from "../codex/account.ts";
 import { CodexRuntime } from "../codex/codex-runtime.ts";
@@ -103,9 +103,17 @@ export class Agents implements AgentRoom {
     return claude.runtimeFor(choice);
   };
 
-  /** The program has updated the user's Claude Code. */
-  inspectUpdatedClaude = async (): Promise<void> => {
-    await this.#parts.claude?.inspectUpdated();
+  /** `wasUpdated`: the program has replaced the user's copy. */
+  inspectClaude = (wasUpdated = false): Promise<ClaudeInstallation> | undefined => {
+    const { claude } = this.#parts;
+    return wasUpdated ? claude?.inspectUpdated() : claude?.inspect();
+  };
+
+  /** Settles when the tool that works on such chats was updated; nothing while it isn't being updated. */
+  whileUpdated = (choice: AgentChoice): Promise<void> | undefined => {
+    if (this.#engine && isZundraChat(choice, true)) return undefined;
+    const tool = choice.agent === "claude" ? "claude" : "codex";
+    return this.#around.options.engines.replacements?.ended(tool);
   };
 
   forgetLoaded = (chatId?: string): void => {
@@ -178,6 +186,11 @@ export class Agents implements AgentRoom {
     return this.#account.isSignedIn;
   }
 
+  /** Processes that `restCodex` would end. */
+  get restingCodex(): readonly number[] {
+    return Object.values(this.#codex).flatMap(({ engine }) => engine.restingProcess ?? []);
+  }
+
   /**
    * Ends the Codex processes that have nothing to do, as before an update or to save memory; the next message starts
    * them again. Tells whether none runs any more.
@@ -247,10 +260,11 @@ export class Agents implements AgentRoom {
     return { engine, runtime };
   }
 
-  /** The search for the tool begins with the program, and takes some seconds. */
+  /** What others have put in the place of the tool, since it was last looked at, is judged first. */
   async #findCodex(): Promise<string> {
-    const { core, getCoreBinary } = this.#around.options.engines;
-    if (core?.snapshot.phase === "checking") await core.inspectInstalled();
+    const { core, getCoreBinary, replacements } = this.#around.options.engines;
+    await replacements?.ended("codex");
+    await core?.inspectInstalled();
     return getCoreBinary();
   }
 

@@ -19,6 +19,7 @@ export function deviceAgents(own: Agents, lent: AgentRoom): AgentRoom {
       return !areGone.includes(false);
     },
     codexHomes: own.codexHomes,
+    whileUpdated: own.whileUpdated,
     stopInference: () => own.stopInference(),
     stop: () => own.stop(),
   };

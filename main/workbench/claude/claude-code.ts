@@ -34,7 +34,7 @@ export class ClaudeCode implements ClaudeAgent {
   readonly #onGemini: ClaudeRuntime;
   readonly #onAccount: ClaudeRuntime;
 
-  constructor({ options, gate, tools }: AgentSurroundings, parts: ClaudeParts = {}) {
+  constructor({ options, gate, tools, emit }: AgentSurroundings, parts: ClaudeParts = {}) {
     const { root, engines, paying } = options;
     const { dependencies, engineEnv: network, testAddresses } = engines;
     const { peerBoundary, instructions = tools.forCodex.instructions, local } = parts;
@@ -43,6 +43,8 @@ export class ClaudeCode implements ClaudeAgent {
       runtime: join(root, "runtime", "claude"),
       included: () => dependencies.bundledClaude(),
       managed: () => dependencies.cachedClaude(),
+      onChange: () => emit({ type: "agents-updated" }),
+      downloadBytes: () => dependencies.downloadBytes("claude"),
       official: settings.agents.claudeExecutables[`${process.platform}-${process.arch}`],
       ...(local && { local }),
     }));
@@ -67,11 +69,13 @@ export class ClaudeCode implements ClaudeAgent {
         }),
     }));
     const makerUrl = testAddresses?.anthropic;
+    const whileUpdated = () => engines.replacements?.ended("claude");
     const native = new ClaudeLauncher({
       installations,
       isNative: true,
       service: () => Promise.resolve(makerUrl === undefined ? undefined : { address: makerUrl }),
       network,
+      whileUpdated,
     });
     const account = (this.#account = new ClaudeOwnAccount(native, options.clock));
     const payer = async () => {
@@ -93,6 +97,7 @@ export class ClaudeCode implements ClaudeAgent {
         isNative: false,
         service: async () => ({ address: await gateway.start(), token: gateway.token }),
         network,
+        whileUpdated,
       }),
       prepare: async () => {
         await gateway.start();

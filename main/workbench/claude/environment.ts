@@ -64,7 +64,7 @@ export async function claudeEnvironment({
   const withoutProxy = [...new Set(direct)].filter(Boolean).join(",");
   return {
     ...env,
-    PATH: [dirname(tool.path), env.PATH ?? process.env.PATH].filter(Boolean).join(delimiter),
+    PATH: [dirname(tool.launcher), env.PATH ?? process.env.PATH].filter(Boolean).join(delimiter),
     HOME: user,
     USERPROFILE: user,
     APPDATA: join(user, "AppData", "Roaming"),

@@ -34,23 +34,37 @@ const installations = (changes: Partial<ClaudeInstallationsOptions>) =>
     ...changes,
   });
 
-test("the first copy of a known version is chosen, and no other in its place", async () => {
+test("the first copy of a known version is chosen, and anew when somebody has replaced it", async () => {
   const good = tool("good", "2.1.318");
   const local = () => [join(root, "missing"), tool("old", "1.0.0"), good];
-  const found = installations({ local, managed: () => tool("fetched", "2.1.316") });
+  const found = installations({ local });
   const [first, second] = await Promise.all([found.inspect(), found.inspect()]);
   expect(first).toBe(second);
   expect(first).toMatchObject({ allowed: true, version: "2.1.318", installedSource: "local" });
   const chosen = await found.require();
   appendFileSync(good, "# better\n");
-  expect(() => found.checkUnchanged(chosen)).toThrow("changed after qualification");
-  const changed = "The selected Claude Code installation changed. Reopen Zundra to verify it.";
-  expect(await found.inspect()).toMatchObject({ allowed: false, detail: changed });
-  await expect(found.require()).rejects.toThrow(changed);
-  // Unless it was the program itself that has updated it.
+  expect(() => found.checkUnchanged(chosen)).toThrow("The installation changed.");
   tool("good", "2.1.316");
+  expect(await found.require()).toMatchObject({ path: good, version: "2.1.316" });
+  tool("good", "9.0.0");
+  await expect(found.require()).rejects.toThrow("Local components required: Claude Code");
+});
+
+test("a version that an update has left beside the new one serves on while that is unknown", async () => {
+  const [old, unknown, known] = ["2.1.316", "9.0.0", "2.1.318"].map((name) => tool(name, name));
+  const link = join(root, "claude");
+  const leadTo = (path: string) => {
+    rmSync(link, { force: true });
+    symlinkSync(path, link);
+  };
+  leadTo(old!);
+  const found = installations({ local: () => [link] });
+  expect(await found.require()).toMatchObject({ path: old, launcher: link });
+  leadTo(unknown!);
+  expect((await found.require()).path).toBe(old);
   expect(await found.inspectUpdated()).toMatchObject({ allowed: true, version: "2.1.316" });
-  expect((await found.require()).path).toBe(good);
+  leadTo(known!);
+  expect(await found.inspectUpdated()).toMatchObject({ allowed: true, version: "2.1.318" });
 });
 
 test("where the maker's own files are known, no other counts", async () => {

@@ -1,5 +1,7 @@
+import { realpathSync } from "node:fs";
 import { runtimeCompatibilityFor } from "@zundra/gateway/compatibility";
-import { fileIdentity, readBinaryVersion } from "@zundra/gateway/executables";
+import { fileIdentity, isSameProgram, readBinaryVersion } from "@zundra/gateway/executables";
+import { UserError } from "@zundra/protocol/user-error";
 import { digestOfFile } from "../provisioning/file-digest.ts";
 import { localAgentCandidates } from "../provisioning/local-agents.ts";
 import type { ClaudeInstallation } from "./claude-agent.ts";
@@ -17,6 +19,8 @@ interface Candidate {
 
 /** The tool that was found good: this very file, and no other in its place. */
 export interface ClaudeTool extends Candidate {
+  /** What a shell starts: the file itself or a link to it. Beside it lies what the tool may need. */
+  launcher: string;
   version: string;
   identity: string;
   home: ClaudeEngineHome;
@@ -30,22 +34,26 @@ export interface ClaudeInstallationsOptions {
   managed: () => string | undefined;
   /** The user's own copies, in the order in which they count. */
   local?: () => readonly string[];
+  /** What was found good is no longer there. */
+  onChange?: () => void;
+  /** Of the copy that the program can fetch, in bytes. */
+  downloadBytes?: () => number;
   /** For this system. Without them, the user's copies are judged by the version that they tell. */
   official?: OfficialExecutables | undefined;
 }
 
 const messages = {
   missing: "Claude Code needs to be prepared in Settings.",
-  changed: "The selected Claude Code installation changed. Reopen Zundra to verify it.",
-  exchanged:
-    "Claude Code changed after qualification. Start the turn again to verify the new version.",
   included: "The included Claude Code runtime could not be verified.",
   unverified:
     "No installed Claude Code version passed verification. Existing installations were left unchanged.",
   metadata: "Claude runtime metadata could not be verified. Existing files were preserved.",
 };
 
-/** Finds a Claude Code with which the program can work, and sees to it that it stays the same. */
+/**
+ * Finds a Claude Code with which the program can work. The choice stands while its file stays as it was; whatever
+ * lies there later is judged anew.
+ */
 export class ClaudeInstallations {
   readonly #options: ClaudeInstallationsOptions;
   #tool: ClaudeTool | undefined;
@@ -57,7 +65,7 @@ export class ClaudeInstallations {
     this.#options = options;
   }
 
-  /** Looks anew while nothing was found good. Changes nothing. */
+  /** Looks anew while nothing was found good, or what was found has changed. Changes nothing. */
   inspect(): Promise<ClaudeInstallation> {
     this.#inspection ??= this.#inspect().finally(() => {
       this.#inspection = undefined;
@@ -65,27 +73,37 @@ export class ClaudeInstallations {
     return this.#inspection;
   }
 
-  /** The program has updated the user's copy: what lies there now is judged as at the start of the program. */
+  /**
+   * The program has updated the user's copy. Its publisher's installer leaves the old version beside the new one, and
+   * chats go on with that while the new one is unknown.
+   */
   async inspectUpdated(): Promise<ClaudeInstallation> {
     await this.#inspection;
-    if (this.#tool && !this.#judge(this.#tool).allowed) this.#tool = undefined;
-    return this.inspect();
+    const before = this.#tool;
+    this.#tool = undefined;
+    const found = await this.inspect();
+    if (found.allowed || !before || !this.#isSame(before)) return found;
+    this.#tool = before;
+    return approval(before);
   }
 
-  /** The tool, or a sentence for the user about why there is none. */
+  /** Fails while there is none; then the user can have one fetched. */
   async require(): Promise<ClaudeTool> {
-    const { allowed, detail } = await this.inspect();
-    if (!allowed || !this.#tool) throw new Error(detail);
-    return this.#tool;
+    await this.inspect();
+    if (this.#tool) return this.#tool;
+    const size = Math.ceil((this.#options.downloadBytes?.() ?? 0) / 1024 / 1024);
+    throw new UserError("runtime.required", { components: "Claude Code", size });
   }
 
   /** The last look before the file is run. */
   checkUnchanged({ path, identity }: ClaudeTool): void {
-    if (identityOf(path) !== identity) throw new Error(messages.exchanged);
+    if (!isSameProgram(path, identity)) throw new UserError("agentManagement.error.changed");
   }
 
   async #inspect(): Promise<ClaudeInstallation> {
-    if (this.#tool) return this.#judge(this.#tool);
+    if (this.#tool && this.#isSame(this.#tool)) return approval(this.#tool);
+    if (this.#tool) this.#options.onChange?.();
+    this.#tool = undefined;
     let included: string | undefined;
     let others: Candidate[];
     try {
@@ -101,16 +119,11 @@ export class ClaudeInstallations {
     return this.#choose(others, messages.unverified);
   }
 
-  /** What was found good stays chosen until the program begins anew, whatever others put in its place. */
-  #judge(tool: ClaudeTool): ClaudeInstallation {
-    const isSame = identityOf(tool.path) === tool.identity;
-    return isSame && this.#isStillIncluded(tool)
-      ? approval(tool)
-      : { ...refusal(messages.changed, tool.version), installedSource: tool.source };
+  #isSame({ path, source, identity }: ClaudeTool): boolean {
+    return (source !== "bundled" || this.#isIncluded(path)) && isSameProgram(path, identity);
   }
 
-  #isStillIncluded({ path, source }: ClaudeTool): boolean {
-    if (source !== "bundled") return true;
+  #isIncluded(path: string): boolean {
     try {
       return this.#options.included() === path;
     } catch {
@@ -145,7 +158,9 @@ export class ClaudeInstallations {
     candidate: Candidate,
     note: (version: string) => void,
   ): Promise<ClaudeTool | undefined> {
-    const { path, source } = candidate;
+    const { source } = candidate;
+    // A link may lead to another version tomorrow, with this one still there.
+    const path = source === "local" ? realpathSync(candidate.path) : candidate.path;
     const { official, runtime } = this.#options;
     const identity = fileIdentity(path);
     const proven = official && source === "local" && (await this.#officialVersion(path, identity));
@@ -157,7 +172,7 @@ export class ClaudeInstallations {
     if (!isTrue || !allowed || fileIdentity(path) !== identity) return undefined;
     const home = new ClaudeEngineHome(runtime, version);
     home.check();
-    return { ...candidate, version, identity, home };
+    return { path, launcher: candidate.path, source, version, identity, home };
   }
 
   async #officialVersion(path: string, identity: string): Promise<string | undefined> {
@@ -167,14 +182,6 @@ export class ClaudeInstallations {
       this.#officialVersions.set(identity, entry?.[0]);
     }
     return this.#officialVersions.get(identity);
-  }
-}
-
-function identityOf(path: string): string | undefined {
-  try {
-    return fileIdentity(path);
-  } catch {
-    return undefined;
   }
 }
 

@@ -50,7 +50,7 @@ test("nobody pays for a tool but who is meant", async () => {
   const foreign = ["ANTHROPIC_API_KEY", "CLAUDE_CODE_USE_BEDROCK", "CLAUDECODE", "GEMINI_API_KEY"];
   for (const name of foreign) vi.stubEnv(name, "theirs");
   onTestFinished(() => void vi.unstubAllEnvs());
-  const tool = { path: "/tools/claude" } as ClaudeTool;
+  const tool = { launcher: "/tools/claude" } as ClaudeTool;
   const own = await claudeEnvironment({ tool, folders: folders() });
   for (const name of foreign) expect(own[name]).toBeUndefined();
   expect(own.NO_PROXY).toMatch(/127\.0\.0\.1,localhost,::1$/);

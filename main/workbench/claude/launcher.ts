@@ -10,6 +10,8 @@ export interface ClaudeLauncherOptions {
   isNative: boolean;
   /** Who answers for models; nobody but the maker where it gives none. */
   service: () => Promise<ModelService | undefined>;
+  /** Settles when the program has updated the tool; nothing while it doesn't. */
+  whileUpdated?: () => Promise<void> | undefined;
   /** Variables through which the tool reaches the network. */
   network?: (() => Promise<Environment>) | undefined;
 }
@@ -31,6 +33,7 @@ export class ClaudeLauncher {
 
   /** Makes the home. Fails with a sentence when there is no tool to work with. */
   async open(): Promise<OpenClaude> {
+    await this.#options.whileUpdated?.();
     const tool = await this.#options.installations.require();
     return { tool, folders: tool.home.open(this.isNative) };
   }

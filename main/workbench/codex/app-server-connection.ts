@@ -121,6 +121,10 @@ export class CodexRpc extends EventEmitter<Events> {
     return this.#engine !== undefined;
   }
 
+  get pid(): number | undefined {
+    return this.#engine?.process.pid;
+  }
+
   /** The engine has something to answer. */
   get isAsked(): boolean {
     return this.#pending.size > 0;

@@ -138,10 +138,19 @@ export class CodexEngine {
     );
   }
 
+  get #isUsed(): boolean {
+    const isSigningIn = performance.now() - this.#signInAt < longestSignInMs;
+    return Boolean(this.#starting) || this.#options.isBusy() || this.rpc.isAsked || isSigningIn;
+  }
+
+  /** The tool's process while nobody uses it. */
+  get restingProcess(): number | undefined {
+    return this.#isUsed ? undefined : this.rpc.pid;
+  }
+
   /** Ends the tool if nobody uses it. A start that comes meanwhile waits, and begins anew. Tells whether it has ended. */
   async rest(): Promise<boolean> {
-    const isSigningIn = performance.now() - this.#signInAt < longestSignInMs;
-    if (this.#starting || this.#options.isBusy() || this.rpc.isAsked || isSigningIn) return false;
+    if (this.#isUsed) return false;
     this.#resting ??= this.rpc
       .stop()
       .then(() => this.#closeGateway())

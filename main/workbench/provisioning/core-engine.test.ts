@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { codexGateway, type CodexGateway } from "./codex-qualification.ts";
@@ -71,7 +71,6 @@ it("looks without fetching, and fetches when it has to start", async () => {
     profileId: "codex-v2-20261029",
   });
   expect(phases).toEqual([
-    "checking",
     "not-installed",
     "checking",
     "not-installed",
@@ -83,38 +82,26 @@ it("looks without fetching, and fetches when it has to start", async () => {
 });
 
 describe("the user's own copies", () => {
-  it("are tried in order, and the first that fits is kept to", async () => {
-    const own = codexOfVersion("0.166.0");
-    const { made } = engine({ candidates: [codexOfVersion("0.150.0"), own] });
-    expect(await made.start()).toBe(own);
-    expect(made.snapshot.installedSource).toBe("local");
-    writeFileSync(own, "#!/bin/sh\necho something else\n");
-    expect(() => made.binary).toThrow(
-      "The selected Codex installation changed. Reopen Zundra to verify it; active tasks keep their original engine.",
-    );
-    await expect(made.start()).rejects.toThrow("The selected Codex installation changed.");
-    expect(made.snapshot).toMatchObject({
-      phase: "failed",
-      error: "The selected Codex runtime changed. Reinstall or reopen Zundra to verify it.",
-    });
-  });
-
-  it("are chosen anew after an update", async () => {
+  it("are tried in order, and chosen anew when somebody has replaced them", async () => {
     const own = codexOfVersion("0.166.0");
     const other = codexOfVersion("0.166.0");
-    const { made } = engine({ candidates: [own, other] });
-    await made.start();
-    writeFileSync(own, "#!/bin/sh\necho codex-cli 0.170.0\n");
-    expect(await made.inspectUpdated()).toMatchObject({ phase: "ready", installedSource: "local" });
-    expect(made.binary).toBe(other);
-  });
+    const { made, host } = engine({ candidates: [codexOfVersion("0.150.0"), own, other] });
+    expect(await made.start()).toBe(own);
+    expect(made.snapshot.installedSource).toBe("local");
 
-  it("give way to a fetched one when an update leaves none that fits", async () => {
-    const own = codexOfVersion("0.166.0");
-    const { made } = engine({ candidates: [own] });
-    await made.start();
-    writeFileSync(own, "#!/bin/sh\necho codex-cli 0.150.0\n");
-    expect(await made.inspectUpdated()).toMatchObject({ phase: "not-installed" });
+    const again = "#!/bin/sh\n# The same version, installed again.\necho codex-cli 0.166.0\n";
+    writeFileSync(own, again);
+    expect(() => made.binary).toThrow("Local components required: Codex");
+    expect((await made.inspectInstalled()).phase).toBe("ready");
+    expect(made.binary).toBe(own);
+
+    writeFileSync(own, "#!/bin/sh\necho codex-cli 0.170.0\n");
+    await made.inspectInstalled();
+    expect(made.binary).toBe(other);
+
+    rmSync(other);
+    expect((await made.inspectInstalled()).phase).toBe("not-installed");
+    expect(host.requests).toEqual([]);
     await made.start();
     expect(made.snapshot).toMatchObject({ phase: "ready", installedSource: "private" });
   });

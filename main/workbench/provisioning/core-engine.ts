@@ -1,6 +1,8 @@
 import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isSameProgram } from "@zundra/gateway/executables";
+import { UserError } from "@zundra/protocol/user-error";
 import { CancelledError, isCancellation } from "@zundra/system/limits";
 import { codexGateway, qualifyCodex, type CodexGateway } from "./codex-qualification.ts";
 import { localAgentCandidates } from "./local-agents.ts";
@@ -44,7 +46,7 @@ class FetchFailure extends Error {
 
 /**
  * Finds the one Codex executable that chats run on, and prepares it when asked to start without any.
- * The choice stands until the program ends; its file is refused once it has changed.
+ * The choice stands while its file stays as it was; whatever lies there later is judged anew.
  */
 export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> {
   readonly dependencies: RuntimeDependencies;
@@ -76,38 +78,35 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
     };
   }
 
-  /** The chosen executable. Fails while there is none, and when it is no longer the same file. */
+  /** The chosen executable. Fails while there is none; then the user can have one fetched. */
   get binary(): string {
-    return this.#checkedBinary();
+    const executable = this.#checkedBinary();
+    if (executable !== undefined) return executable;
+    const size = Math.ceil(this.dependencies.downloadBytes("codex") / 1024 / 1024);
+    throw new UserError("runtime.required", { components: "Codex", size });
   }
 
-  #checkedBinary(): string {
-    const { phase } = this.#state;
-    if (phase === "not-installed" || phase === "failed") {
-      throw new Error("The required workspace engine isn’t prepared yet.");
-    }
-    if (phase !== "ready" || !this.#selection) {
-      throw new Error("The required workspace engine is still being prepared.");
-    }
+  #checkedBinary(): string | undefined {
+    const { phase, source } = this.#state;
+    if (phase !== "ready" || !this.#selection) return undefined;
     const { executable, identity } = this.#selection;
-    if (this.#state.source === "bundled" && this.dependencies.bundledCodex() !== executable) {
-      throw new Error("The included Codex runtime changed. Reinstall the verified Zundra package.");
+    if (source === "bundled" && !this.#isIncluded(executable)) return undefined;
+    return isSameProgram(executable, identity) ? executable : undefined;
+  }
+
+  #isIncluded(executable: string): boolean {
+    try {
+      return this.dependencies.bundledCodex() === executable;
+    } catch {
+      return false;
     }
-    if (!existsSync(executable) || this.#gateway.fileIdentity(executable) !== identity) {
-      throw new Error(
-        "The selected Codex installation changed. Reopen Zundra to verify it; active tasks keep their original engine.",
-      );
-    }
-    return executable;
   }
 
   /** Looks for an executable that is here already, without downloading anything. */
   async inspectInstalled(signal?: AbortSignal): Promise<CoreEngineSnapshot> {
     if (this.#work) {
       await this.#work.outcome.catch(() => {});
-    } else if (this.#state.phase === "ready") {
-      this.#checkedBinary();
-    } else {
+    } else if (this.#checkedBinary() === undefined) {
       await this.#begin(async (own) => {
         await this.dependencies.removeAbandoned();
         await this.#resolveInstalled(own);
@@ -116,44 +115,20 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
     return this.snapshot;
   }
 
-  /** The user's copies were updated: chooses anew where the chosen one is no longer what it was. */
-  async inspectUpdated(): Promise<CoreEngineSnapshot> {
-    await this.#work?.outcome.catch(() => {});
-    if (this.#state.phase === "ready" && this.#state.source === "local") {
-      try {
-        this.#checkedBinary();
-      } catch {
-        this.#selection = undefined;
-        this.#update({ phase: "checking" });
-      }
-    }
-    return this.inspectInstalled();
-  }
-
   /** Gives the executable to run, preparing one when nothing usable is here. */
   async start(): Promise<string> {
     // An inspection that runs may find it.
     while (this.#work && !this.#starting) await this.#work.outcome;
-    if (this.#state.phase === "ready") return this.#readyBinary();
+    const executable = this.#checkedBinary();
+    if (executable !== undefined) return executable;
     this.#starting ??= this.#startNow().finally(() => {
       this.#starting = undefined;
     });
     return this.#starting;
   }
 
-  #readyBinary(): string {
-    try {
-      return this.binary;
-    } catch (error) {
-      this.#update({
-        phase: "failed",
-        error: "The selected Codex runtime changed. Reinstall or reopen Zundra to verify it.",
-      });
-      throw error;
-    }
-  }
-
   async #startNow(): Promise<string> {
+    this.#update({ phase: "checking" });
     try {
       return await this.#begin(
         async (signal) => (await this.#resolveInstalled(signal)) ?? (await this.#prepare(signal)),
@@ -204,7 +179,6 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
       });
     this.#work = { controller, outcome };
     this.#stopped = false;
-    this.#update({ phase: "checking" });
     return outcome;
   }
 

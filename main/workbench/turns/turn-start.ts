@@ -144,6 +144,7 @@ export class TurnStart {
     );
     // Whoever waits for it hears of a failure; there may be nobody.
     mayWrite.catch(() => undefined);
+    await this.#waitForUpdate(live);
     const readiness = await live.whileStarting(runtime.prepare(chat));
     const { nativeBilling, sessionKey, googleAccountId, transition } = readiness;
     if (runtime.paidBy) this.#settlePayer(live, googleAccountId);
@@ -180,6 +181,19 @@ export class TurnStart {
     // An agent that has ended the turn already may never say that it had begun.
     await Promise.race([runtime[work ?? "send"]?.(input), live.ended]);
     if (transition) this.#around.emit({ type: "runtime-session-transition", message: transition });
+  }
+
+  /** An agent that the program is updating can't begin, and the user reads why. */
+  async #waitForUpdate(live: LiveTurn): Promise<void> {
+    const { agents, reports } = this.#around;
+    const { chat, turn } = live;
+    const updated = agents.whileUpdated?.(turn);
+    if (!updated) return;
+    turn.retry = "Updating";
+    reports.turnChanged(chat, turn, { fields: true });
+    await live.whileStarting(updated);
+    delete turn.retry;
+    reports.turnChanged(chat, turn, { fields: true });
   }
 
   /** The turn was saved at once, with whoever pays for all that was known then. */

@@ -10,6 +10,15 @@ export function fileIdentity(path: string): string {
   return [realPath, dev, ino, size, mtimeMs].join(":");
 }
 
+/** Whether a program that was checked is still that very file. Whatever else lies there is another program. */
+export function isSameProgram(path: string, identity: string): boolean {
+  try {
+    return fileIdentity(path) === identity;
+  } catch {
+    return false;
+  }
+}
+
 /** Where the Codex desktop app keeps its own copy of the tool. There is no such app on Linux. */
 export const CODEX_APP_BINARIES: readonly string[] =
   process.platform === "darwin"

@@ -11,13 +11,21 @@ import { targetOf } from "./targets.ts";
 const inUse = "Finish the active tasks using this agent before updating it.";
 const unknown = "Running tasks could not be checked. Try again before updating this installation.";
 
-/** Why an installation can't be replaced now: something on this computer runs from it. Null when it can. */
-export async function useOf(installation: Installation): Promise<string | null> {
+/**
+ * Why an installation can't be replaced now: something on this computer runs from it, other than the processes
+ * `except` and what they have started. Null when it can.
+ */
+export async function useOf(
+  installation: Installation,
+  except: readonly number[] = [],
+): Promise<string | null> {
   const { path, origin } = installation;
   if (path === null) return null;
   const root = "packageRoot" in origin ? origin.packageRoot : path;
   try {
-    const programs = (await runningPrograms()).filter(({ pid }) => pid !== process.pid);
+    const programs = without(await runningPrograms(), except).filter(
+      ({ pid }) => pid !== process.pid,
+    );
     if (programs.some((program) => program.path === path || isInside(program.path, root)))
       return inUse;
     if (origin.source === "npm") {
@@ -31,6 +39,13 @@ export async function useOf(installation: Installation): Promise<string | null> 
   } catch {
     return unknown;
   }
+}
+
+function without(programs: readonly RunningProgram[], roots: readonly number[]): RunningProgram[] {
+  const parents = new Map(programs.map(({ pid, parent }) => [pid, parent]));
+  const isBelow = (pid: number | undefined): boolean =>
+    pid !== undefined && (roots.includes(pid) || isBelow(parents.get(pid)));
+  return programs.filter(({ pid }) => !isBelow(pid));
 }
 
 const nodeProgram = /^node(?:js)?$/;

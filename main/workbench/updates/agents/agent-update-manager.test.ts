@@ -27,6 +27,8 @@ function managerFor(trick?: keyof typeof npmTricks, options: Partial<AgentUpdate
     unfinished: new UnfinishedUpdates(join(npm.home, "unfinished.json"), () => {}),
     home: npm.home,
     busyWith: async () => null,
+    resting: () => [],
+    downloadInPlaceOf: async () => undefined,
     latest: async ({ origin }) => (origin.source === "npm" ? "1.1.0" : null),
     openAddress: async () => {},
     beforeUpdate,

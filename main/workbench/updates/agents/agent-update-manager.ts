@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
+import { compatibilityFor } from "@zundra/gateway/compatibility";
 import type {
   AgentUpdateInfo,
   AgentUpdateOperation,
@@ -24,6 +25,8 @@ export interface AgentUpdateOptions extends Omit<UpdateRunOptions, "inspect" | "
   inspection: Pick<Inspection, "inspect">;
   /** Why the program itself needs a target as it is. */
   busyWith: (target: UpdateTargetId) => Promise<string | null>;
+  /** Of the program's own copy, which chats will need once they can't work on the tool; nothing where they won't. */
+  downloadInPlaceOf: (target: UpdateTargetId) => Promise<number | undefined>;
   latest?: (installation: Installation) => Promise<string | null>;
   clock?: Clock;
 }
@@ -78,10 +81,18 @@ export class AgentUpdateManager extends EventEmitter<{ progress: [AgentUpdateOpe
       planId: randomUUID(),
       expiresAt: this.#timeAfter(planLifeMs),
       ...planTexts(row),
+      ...(row.action === "update" && (await this.#consequences(installation.id, row.latest))),
     };
     this.#plans.set(shown.planId, { shown, installation, steps });
     forgetOldest(this.#plans);
     return structuredClone(shown);
+  }
+
+  async #consequences(id: UpdateTargetId, latest: string | null) {
+    if (latest === null) return {};
+    const isSupported = compatibilityFor(id, latest).allowed;
+    const bytes = isSupported ? undefined : await this.#options.downloadInPlaceOf(id);
+    return { isSupported, ...(bytes && { downloadBytes: bytes }) };
   }
 
   /** Begins what the plan showed; the event "progress" tells how it goes. */
@@ -149,13 +160,13 @@ export class AgentUpdateManager extends EventEmitter<{ progress: [AgentUpdateOpe
     const installation = await this.#options.inspection.inspect(id, this.#looking.signal);
     const latest = await (this.#options.latest ?? latestRelease)(installation);
     const steps = updateSteps(installation, latest);
-    const busy = steps.length > 0 ? await this.#useOf(installation) : null;
+    const busy = steps.length > 0 ? await this.#useOf(installation, this.#options.resting()) : null;
     const row = updateRow({ installation, latest, busy, checkedAt: this.#timeAfter(0) });
     return { row, installation, steps };
   }
 
-  readonly #useOf = async (installation: Installation): Promise<string | null> =>
-    (await this.#options.busyWith(installation.id)) ?? (await useOf(installation));
+  readonly #useOf: UpdateRunOptions["useOf"] = async (installation, except) =>
+    (await this.#options.busyWith(installation.id)) ?? (await useOf(installation, except));
 
   #begin(plan: KeptPlan): AgentUpdateOperation {
     const { id, version } = plan.installation;

@@ -42,6 +42,8 @@ async function startAfterPowerCut() {
     afterUpdate,
     home,
     busyWith: async () => null,
+    resting: () => [],
+    downloadInPlaceOf: async () => undefined,
     openAddress: async () => {},
     beforeUpdate: async () => {},
   });

@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { compatibilityFor } from "@zundra/gateway/compatibility";
-import type { AgentUpdateOperation } from "@zundra/protocol/records/updates";
+import type { AgentUpdateOperation, UpdateProblem } from "@zundra/protocol/records/updates";
 import type { KeptPlan } from "./agent-update-manager.ts";
 import { bringBack } from "./bring-back.ts";
-import { failureText } from "./failure-texts.ts";
+import { failureOf } from "./failure-texts.ts";
 import { type Installation, isSameInstallation } from "./installation.ts";
 import { type InstallerEnd, runInstaller } from "./installer.ts";
 import { targetOf, type UpdateTargetId } from "./targets.ts";
@@ -14,9 +14,11 @@ import type { UpdateStep } from "./update-rows.ts";
 
 export interface UpdateRunOptions {
   inspect: (target: UpdateTargetId) => Promise<Installation>;
-  /** Why an installation can't be replaced now. */
-  useOf: (installation: Installation) => Promise<string | null>;
-  /** Frees the target from what the program has set up in it. Ends with the signal. */
+  /** Why an installation can't be replaced now. The processes `except` don't count, nor what they have started. */
+  useOf: (installation: Installation, except?: readonly number[]) => Promise<string | null>;
+  /** The program's own processes that wait for work. `beforeUpdate` ends them. */
+  resting: () => readonly number[];
+  /** Frees the target from what the program has set up in it, and lets nobody start it. Ends with the signal. */
   beforeUpdate: (target: UpdateTargetId, signal: AbortSignal) => Promise<void>;
   /** Brings what the program knows of the target up to date. */
   afterUpdate: (target: UpdateTargetId, version: string | null) => Promise<void>;
@@ -27,10 +29,10 @@ export interface UpdateRunOptions {
 
 export type UpdateOutcome = Pick<
   AgentUpdateOperation,
-  "state" | "message" | "toVersion" | "compatibility"
+  "state" | "message" | "problem" | "toVersion" | "compatibility"
 >;
 type State = AgentUpdateOperation["state"];
-type Ending = Pick<UpdateOutcome, "state" | "message">;
+type Ending = Pick<UpdateOutcome, "state" | "message" | "problem">;
 
 const goingOn: readonly State[] = ["checking", "updating", "verifying"];
 export const isOver = (state: State): boolean => !goingOn.includes(state);
@@ -39,7 +41,11 @@ const notBegun: Ending = {
   state: "cancelled",
   message: "Update cancelled before installation began.",
 };
-const blocked = (message: string): Ending => ({ state: "blocked", message });
+const blocked = (message: string, problem: UpdateProblem = "general"): Ending => ({
+  state: "blocked",
+  message,
+  problem,
+});
 const phases = {
   downloading: "Downloading the official update",
   installing: "Installing the update",
@@ -72,7 +78,7 @@ export class UpdateRun {
     } catch {
       const message =
         "The update could not be completed. Open the official instructions and try again.";
-      this.#report({ state: "failed", message });
+      this.#report({ state: "failed", message, problem: "general" });
     }
   }
 
@@ -83,6 +89,7 @@ export class UpdateRun {
     if (!isSameInstallation(fresh, installation)) {
       return blocked(
         "The installation changed after this update check. Check its version again before continuing.",
+        "changed",
       );
     }
     if (shown.action === "app-release") {
@@ -101,8 +108,8 @@ export class UpdateRun {
         "This installation source has no verified update command. Use the official installer.",
       );
     }
-    const use = await this.#options.useOf(fresh);
-    if (use !== null) return blocked(use);
+    const use = await this.#options.useOf(fresh, this.#options.resting());
+    if (use !== null) return blocked(use, "busy");
     return this.#signal.aborted ? notBegun : undefined;
   }
 
@@ -161,10 +168,11 @@ export class UpdateRun {
       if (!isSameInstallation(await this.#options.inspect(fresh.id), fresh)) {
         return blocked(
           "The installation changed while preparing this update. Check its version again before continuing.",
+          "changed",
         );
       }
       const use = await this.#options.useOf(fresh);
-      if (use !== null) return blocked(use);
+      if (use !== null) return blocked(use, "busy");
       this.#options.unfinished.begin(fresh);
       this.#report({ state: "updating", message: step.phase });
       end = await this.#run(step, folder, this.#signal);
@@ -192,7 +200,7 @@ export class UpdateRun {
       return { state: "cancelled", message };
     }
     if (code !== 0) {
-      return { state: hasChanged ? "needs-attention" : "failed", message: failureText(output) };
+      return { state: hasChanged ? "needs-attention" : "failed", ...failureOf(output) };
     }
     if (after.problem !== undefined || after.origin.source !== fresh.origin.source) {
       const message =
@@ -222,7 +230,8 @@ const isTried = (fresh: Installation, { id, version, origin, problem }: Installa
   version !== null &&
   compatibilityFor(id, version).allowed;
 
-const notRefreshed = ({ state, message }: Ending): Ending => ({
+const notRefreshed = ({ state, message, ...ending }: Ending): Ending => ({
+  ...ending,
   state: state === "updated" || state === "up-to-date" ? "needs-attention" : state,
   message: `${message} Zundra could not refresh the integration status. Check it again before reconnecting Gemini.`,
 });

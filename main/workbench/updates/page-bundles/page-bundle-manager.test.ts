@@ -212,7 +212,10 @@ test("a release comes to as many computers as it shall", async () => {
   expect(await newRun().manager.check()).toEqual({ status: "current", version: "0.9.0" });
 });
 
-test("pages that don't tell that they are drawn give way to the last good ones for ever", async () => {
+test.each([
+  ["hang while they load", false],
+  ["load, but don't tell that they are drawn,", true],
+])("pages that %s give way to the last good ones for ever", async (_what, doLoad) => {
   await confirm("1.1.0");
   publish("1.2.0");
   const { manager, clock } = newRun();
@@ -220,9 +223,10 @@ test("pages that don't tell that they are drawn give way to the last good ones f
   expect(await showsIn(manager)).toBe("1.2.0");
   const rolledBack = vi.fn<(bundle: PageBundle) => void>();
   const trial = manager.arm("1.2.0", rolledBack);
-  // A busy computer takes its time.
-  await clock.pass(20_000);
-  trial.loaded();
+  if (doLoad) {
+    await clock.pass(5000);
+    trial.loaded();
+  }
   await clock.pass(7999);
   expect(rolledBack).not.toHaveBeenCalled();
   await clock.pass(1);

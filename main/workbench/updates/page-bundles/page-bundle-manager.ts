@@ -40,8 +40,7 @@ export type StageResult =
   | { status: "broken" | "incompatible" | "current" | "rollout"; version: string }
   | { status: "ready"; version: string; downloaded: number; reused: number };
 
-/** How long a page may take to load, and then to tell that it is drawn. */
-const loadMs = 30_000;
+/** How long a page may take to load, and as long again to tell that it is drawn. */
 const trialMs = 8000;
 /** Windows can share a process, and then lose their pages together. */
 const sameCrashMs = 2000;
@@ -124,7 +123,7 @@ export class PageBundleManager implements PageBundles {
         rolledBack(await this.#choose(false));
         this.#rolledBack.emit();
       }).catch((error: unknown) => this.#giveUp(error, rolledBack));
-    let end = this.#clock.after(loadMs, condemn);
+    let end = this.#clock.after(trialMs, condemn);
     return {
       loaded: () => {
         end();

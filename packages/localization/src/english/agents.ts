@@ -155,6 +155,8 @@ export const agents: LanguageCatalog = {
   "agentManagement.error.busy": "Finish or stop this agent’s active tasks before updating.",
   "agentManagement.error.changed":
     "The installation changed. Check its version again before continuing.",
+  "local.updates.certificate":
+    "No trusted connection could be made. Check the certificates of your network, then try again.",
   "agentManagement.error.general":
     "The update could not be completed. Try again or use the official installer.",
 

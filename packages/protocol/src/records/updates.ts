@@ -50,8 +50,25 @@ export const agentUpdatePlanSchema = record({
   expiresAt: time,
   steps: z.array(z.string()),
   notices: z.array(z.string()),
+  /** Whether the program works with the new version; absent while nobody knows which one comes. */
+  isSupported: z.optional(z.boolean()),
+  /** What chats will then need on this computer in place of the tool. */
+  downloadBytes: z.optional(z.number()),
 });
 export type AgentUpdatePlan = z.infer<typeof agentUpdatePlanSchema>;
+
+/** Why an update didn't come about. */
+export const updateProblemSchema = z.enum([
+  "permission",
+  "managed",
+  "certificate",
+  "network",
+  "disk",
+  "changed",
+  "busy",
+  "general",
+]);
+export type UpdateProblem = z.infer<typeof updateProblemSchema>;
 
 export const agentUpdateOperationSchema = record({
   operationId: z.string(),
@@ -70,6 +87,7 @@ export const agentUpdateOperationSchema = record({
     "needs-attention",
   ]),
   message: z.string(),
+  problem: z.optional(updateProblemSchema),
   startedAt: time,
   updatedAt: time,
   fromVersion: z.nullable(z.string()),

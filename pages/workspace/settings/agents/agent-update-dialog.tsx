@@ -37,11 +37,31 @@ export function AgentUpdateDialog({ plan, close }: { plan: AgentUpdatePlan; clos
                 ))}
               </ol>
             </section>
-            <p className="settings-note">{t("agentManagement.compatibility")}</p>
+            <Consequences plan={plan} />
           </>
         ),
       }}
     />
+  );
+}
+
+/** What the program can do with the new version, and what its chats will need in its place. */
+function Consequences({ plan }: { plan: AgentUpdatePlan }) {
+  const { t } = useTranslation();
+  const { name, latest, isSupported, downloadBytes } = plan;
+  const version = { name, version: latest ?? "" };
+  const size = Math.ceil((downloadBytes ?? 0) / 1024 / 1024);
+  if (isSupported === undefined) {
+    return <p className="settings-note">{t("agentManagement.compatibility")}</p>;
+  }
+  if (isSupported) {
+    return <p className="settings-note">{t("integrations.releaseVerified", version)}</p>;
+  }
+  return (
+    <p className="settings-note">
+      {t("integrations.releaseUnverified", version)}
+      {size > 0 && ` ${t("runtime.required", { components: name, size })}`}
+    </p>
   );
 }
 

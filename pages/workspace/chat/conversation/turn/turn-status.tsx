@@ -9,6 +9,7 @@ export function retryText(retry: string, t: Translate): string {
   const [, attempt, max] = /(\d+)\s*\/\s*(\d+)/.exec(retry) ?? [];
   if (attempt && max) return t("turn.reconnecting", { attempt, max });
   if (retry === "Offline") return t("local.turn.waitingForNetwork");
+  if (retry === "Updating") return t("agentManagement.status.updating");
   return t(retry === "Recovering" ? "turn.recovering" : "turn.retrying");
 }
 
