@@ -183,7 +183,7 @@ test("limits and bad input are refused with a sentence", () => {
     queue.enqueue({ chatId, text: "", attachments: [{ ...attachment, size: -1 }] }),
   ).toThrow("reattach them before sending");
   for (let count = 2; count < 30; count += 1) add("more");
-  expect(() => add("31st")).toThrow("already has 30 queued messages");
+  expect(() => add("31st")).toThrow("The queue is full.");
   expect(() => queue.state("../chat")).toThrow("Choose a conversation");
   expect(() => queue.edit("gone", { text: "x" })).toThrow("no longer available");
 });

@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { QueuedMessage, QueuePauseReason, QueueState } from "@zundra/protocol/records/queue";
+import { UserError } from "@zundra/protocol/user-error";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import {
   checkAttachments,
@@ -107,9 +108,7 @@ export class ChatQueue extends EventEmitter<QueueEvents> {
     }
     checkAttachments(attachments);
     if (this.#itemsOf(chatId).length >= maximumItems) {
-      throw new Error(
-        "This conversation already has 30 queued messages. Send or remove some before adding more.",
-      );
+      throw new UserError("local.queue.full");
     }
     const time = this.#time();
     const item: QueuedMessage = structuredClone({

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { lstatSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { resolveNativeAutoEffort, resolveZundraAutoRoute } from "@zundra/gateway/model-routing";
+import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import { atomicJson, replaceFile } from "@zundra/system/replace-file";
 import type { Environment } from "../../network/child-network-env.ts";
@@ -98,9 +99,7 @@ export function turnArguments(
 /** The tool refuses to work so for the system's administrator, and says it only where nobody looks. */
 export function checkFullAccess(input: RuntimeTurnInput, env: Environment): void {
   if (!hasFullAccess(input) || process.getuid?.() !== 0 || env.IS_SANDBOX) return;
-  throw new Error(
-    "Claude Code can't have full access while Zundra runs as administrator. Choose another permission for this chat.",
-  );
+  throw new UserError("local.claude.administrator");
 }
 
 const permissionModes = { full: "bypassPermissions", edit: "acceptEdits", ask: "manual" } as const;

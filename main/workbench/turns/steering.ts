@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { QueuedMessage } from "@zundra/protocol/records/queue";
+import { UserError } from "@zundra/protocol/user-error";
 import type { ChatQueue } from "../chats/chat-queue.ts";
 import type { ChatReports } from "../chats/chat-reports.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
@@ -11,9 +12,6 @@ import { itemNews } from "./turn-events.ts";
 import type { SentTurn, Turns } from "./turns.ts";
 
 const messages = {
-  changed: "The current turn has ended or changed. Your message remains queued.",
-  closed:
-    "This response cannot accept additions. Keep the message queued or choose interrupt and send.",
   underWay: "A queued-message action is already in progress.",
   stopped: "The response was interrupted, so your message was not added.",
   gone: "That queued message is no longer available.",
@@ -64,8 +62,8 @@ export class Steering {
   /** Gives the running turn a message, or fails: no other turn begins for it. */
   async steerRunning(chatId: string, text: string): Promise<void> {
     const live = this.#options.turns.running(chatId);
-    if (!live) throw new Error(messages.changed);
-    if (!this.#takesMessages(live)) throw new Error(messages.closed);
+    if (!live) throw new UserError("local.queue.notTaken");
+    if (!this.#takesMessages(live)) throw new UserError("local.queue.notTaken");
     await this.#add(live, text, false);
   }
 
@@ -79,8 +77,9 @@ export class Steering {
     const chat = await store.open(chatId);
     turns.checkSendable(chat, { text, attachments });
     const live = turns.running(chatId);
-    if (!live) throw new Error(messages.changed);
-    if (!this.#takesMessages(live) || attachments.length > 0) throw new Error(messages.closed);
+    if (!live) throw new UserError("local.queue.notTaken");
+    if (!this.#takesMessages(live) || attachments.length > 0)
+      throw new UserError("local.queue.notTaken");
     await this.#orPause(chatId, () =>
       turns.hold(chatId, async () => {
         await this.#add(live, text, false);
@@ -120,12 +119,12 @@ export class Steering {
     const { chat, turn, runtime } = live;
     try {
       // An agent that dies takes nothing more, and can't say so.
-      const isGone = live.ended.then(() => Promise.reject(new Error(messages.changed)));
+      const isGone = live.ended.then(() => Promise.reject(new UserError("local.queue.notTaken")));
       await Promise.race([this.#options.turns.begun(chat.id), isGone]);
       await Promise.race([runtime.steer?.(chat.id, text), isGone]);
     } catch (error) {
       if (!live.outcome) throw error;
-      if (!maySend) throw new Error(messages.changed, { cause: error });
+      if (!maySend) throw new UserError("local.queue.notTaken", {}, { cause: error });
       if (live.outcome.status === "interrupted" && !live.makesRoom)
         throw new Error(messages.stopped, { cause: error });
       // The turn ended before it could take the message.

@@ -69,6 +69,8 @@ export const composer: LanguageCatalog = {
   "queue.pausedFailed": "Paused after error",
   "queue.pausedInterrupted": "Paused after stop",
   "queue.pausedRestarted": "Saved queue paused",
+  "local.queue.full": "The queue is full. Send or remove a message first.",
+  "local.queue.notTaken": "This reply takes no more messages. Yours stays in the queue.",
   "queue.added": "Added to queue",
 
   "request.accessLabel": "Access requested",
@@ -158,6 +160,8 @@ export const composer: LanguageCatalog = {
   "permission.confirmBody":
     "Agents will edit files, run commands, and use tools in this chat without asking first.",
   "permission.confirmAction": "Allow full access",
+  "local.claude.administrator":
+    "Claude Code can’t have full access while Zundra runs as administrator. Choose another permission.",
   "permission.askShort": "Ask",
   "permission.editShort": "Edits",
   "local.permission.gitPrograms": "Git would start programs that this folder brings.",
