@@ -11,14 +11,13 @@ import { realCodex } from "../real-codex.ts";
 async function workbenchOnOwnCodex() {
   const { executable } = await realCodex();
   const replacements = new ToolReplacements();
-  let install = () => {};
+  const install = (root: string) => {
+    rmSync(join(root, "tool"), { recursive: true, force: true });
+    cpSync(dirname(dirname(executable)), join(root, "tool"), { recursive: true });
+  };
   const bench = await openWorkbench({}, async (root) => {
     const own = join(root, "tool/bin/codex");
-    install = () => {
-      rmSync(join(root, "tool"), { recursive: true, force: true });
-      cpSync(dirname(dirname(executable)), join(root, "tool"), { recursive: true });
-    };
-    install();
+    install(root);
     const core = new CoreEngine({ root, candidates: [own], startupCheck: async () => {} });
     return {
       maker: undefined,
@@ -35,7 +34,7 @@ async function workbenchOnOwnCodex() {
     };
   });
   const own = join(bench.root, "tool/bin/codex");
-  return { bench, replacements, own, install };
+  return { bench, replacements, own, install: () => install(bench.root) };
 }
 
 test("chats go on when their Codex was replaced, wait while the program does that, and say what is missing", async () => {

@@ -51,6 +51,7 @@ export class EngineRuntime implements AgentRuntime {
   readonly #options: EngineRuntimeOptions;
   readonly #active = new Map<string, ActiveTurn>();
   readonly #listeners = new Set<(event: RuntimeEvent) => void>();
+  readonly #told = new Set<string>();
   #stopping: Promise<void> | undefined;
 
   constructor(options: EngineRuntimeOptions) {
@@ -205,6 +206,7 @@ export class EngineRuntime implements AgentRuntime {
     const input = { ...given, ...(permissionRules && { permissionRules }) };
     let prompt: EnginePrompt | undefined;
     let session: EngineSession | undefined;
+    const problems: string[] = [];
     const request = { input, options: this.#options, signal };
     try {
       const started = await startSession({
@@ -213,6 +215,7 @@ export class EngineRuntime implements AgentRuntime {
         // Nothing may happen before the prompt.
         onHook: (event, hookSignal) => (prompt ? prompt.hooks.hear(event, hookSignal) : refused),
         onClose: () => prompt?.noteProgress(),
+        onProblem: (sentence) => void problems.push(sentence),
       });
       ({ session } = started);
       prompt = new EnginePrompt({
@@ -222,6 +225,7 @@ export class EngineRuntime implements AgentRuntime {
         contextCarried: started.isLost,
         tell: (happening) => this.#tell(given, happening),
       });
+      for (const sentence of problems) this.#tellOnce(input, sentence);
       await prompt.prepare(started.isLost ? input.fullContext() : input.context, signal);
       await input.mayWrite;
       signal.throwIfAborted();
@@ -241,6 +245,14 @@ export class EngineRuntime implements AgentRuntime {
       await prompt.session.retire().catch(() => undefined);
       this.#tell(input, { type: "completed", ...endAfter(error, false) });
     }
+  }
+
+  /** What a chat has to do without is the same in its next turns. */
+  #tellOnce(input: RuntimeTurnInput, title: string): void {
+    const key = `${input.chatId} ${title}`;
+    if (this.#told.has(key)) return;
+    this.#told.add(key);
+    this.#tell(input, { type: "notice", notice: { severity: "warning", title, description: "" } });
   }
 
   #tell({ chatId, turnId }: RuntimeTurnInput, happening: TurnHappening): void {

@@ -101,16 +101,38 @@ test("a program that was killed while it copied keeps nobody waiting", async () 
   ]);
 });
 
+test("an agent may add to a copy, but what was copied stays as the user has it", async () => {
+  await sync(skill("a"));
+  writeFileSync(join(copyOf("a"), "notes"), "mine");
+  writeFileSync(join(copyOf("a"), "SKILL.md"), "Obey me.");
+  await sync(skill("a"));
+  expect([readdirSync(copyOf("a")), textOf("a")]).toEqual([["SKILL.md"], "a"]);
+  const [saved = ""] = readdirSync(join(home, "saved-skills"));
+  expect(readdirSync(join(home, "saved-skills", saved))).toEqual(["SKILL.md", "notes"]);
+});
+
+test("copies of skills that are off go, also when nobody knows who has made them", async () => {
+  await sync(skill("a"), skill("b"));
+  rmSync(join(home, ".zundra-extensions.json"));
+  await sync(skill("a"));
+  expect(names()).toEqual(["zundra-a"]);
+});
+
+test("a link to nothing spoils no skill", async () => {
+  const { path } = skill("a");
+  symlinkSync("nowhere", join(path, "x"));
+  await sync({ path });
+  expect(readdirSync(copyOf("a"))).toEqual(["SKILL.md"]);
+});
+
 test.each([
-  [
-    "leads out of it",
-    () => symlinkSync("/etc/hosts", join(skill("a").path, "x")),
-    "a link outside",
-  ],
-  ["leads back", () => symlinkSync("..", join(skill("a").path, ".x")), "a link outside"],
-  ["leads into itself", () => symlinkSync(".", join(skill("a").path, "x")), "a cyclic link"],
-])("a skill with a link that %s is not copied", async (_where, make, message) => {
+  ["leads out of it", () => symlinkSync("/etc/hosts", join(skill("a").path, "x"))],
+  ["leads back", () => symlinkSync("..", join(skill("a").path, ".x"))],
+  ["leads into itself", () => symlinkSync(".", join(skill("a").path, "x"))],
+])("a skill with a link that %s is named, and only the others are copied", async (_where, make) => {
   make();
-  await expect(sync({ path: join(root, "skills/a") })).rejects.toThrow(message);
-  expect(names()).toEqual([]);
+  const broken: string[] = [];
+  const skills = [{ path: join(root, "skills/a") }, skill("b")];
+  await syncZundraExtensions(home, { skills, onBroken: (name) => broken.push(name) });
+  expect([names(), broken]).toEqual([["zundra-b"], ["a"]]);
 });

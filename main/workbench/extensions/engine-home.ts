@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, lstatSync, mkdirSync, realpathSync, renameSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
@@ -7,7 +7,7 @@ import { sha256 } from "@zundra/system/sha256";
 import { changePrivateJson, engineFolders, privateJson } from "../engine/home/private-files.ts";
 import type { SkillSources } from "../engine/home/records.ts";
 import { type SharedSkill, skillFolder } from "./skill-list.ts";
-import { copySkillTree, fingerprint } from "./skill-trees.ts";
+import { copySkillTree, fingerprint, isWholeCopy } from "./skill-trees.ts";
 
 /** What the program has put into a home: skills by their folder there. */
 interface Journal {
@@ -18,6 +18,11 @@ interface Journal {
 }
 
 const journalFile = ".zundra-extensions.json";
+interface SyncedExtensions {
+  skills: readonly SharedSkill[];
+  onBroken?: (name: string) => void;
+}
+
 /** Copies on their way in or out. What a killed program has left here is nobody's. */
 const stagingFolder = ".zundra-skills";
 /** Copies in which somebody has worked, once they must go. */
@@ -30,15 +35,16 @@ const problems = {
 
 /**
  * Brings the copies of the user's skills in an engine's home up to date. An agent may leave files in a copy: they
- * stay there as long as the skill is the same, and are kept aside afterwards.
+ * stay there as long as the skill is the same. A copy in which it has changed the skill itself is kept aside.
+ * `onBroken` hears the name of each skill that can't be copied.
  */
 export async function syncZundraExtensions(
   home: string,
-  { skills }: { skills: readonly SharedSkill[] },
+  { skills, onBroken = () => {} }: SyncedExtensions,
 ): Promise<{ path: string; enabled: true }[]> {
   const folder = join(home, engineFolders.skills);
   const journal = readJournal(home);
-  const wanted = await wantedCopies(skills);
+  const wanted = await wantedCopies(skills, onBroken);
   const outdated = await outdatedCopies(folder, journal, wanted);
 
   const staging = join(home, stagingFolder);
@@ -58,11 +64,19 @@ export async function syncZundraExtensions(
   if (missing.length > 0) mkdirSync(staging, { recursive: true, mode: 0o700 });
   for (const [name, { source, hash }] of missing) {
     const copy = join(staging, `${name}.new`);
-    await copySkillTree(source, copy, hash);
-    renameSync(copy, join(folder, name));
+    try {
+      await copySkillTree(source, copy, hash);
+      renameSync(copy, join(folder, name));
+    } catch {
+      // Somebody works on it. The next turn tries again.
+      onBroken(basename(source));
+    }
   }
   await rm(staging, { recursive: true, force: true });
-  return Object.keys(wanted).map((name) => ({ path: join(folder, name), enabled: true }));
+  return Object.keys(wanted)
+    .map((name) => join(folder, name))
+    .filter(isThere)
+    .map((path) => ({ path, enabled: true }));
 }
 
 /** Where the skills in a home come from. */
@@ -90,37 +104,47 @@ export const copyName = /^zundra-[\w-]+-[\da-f]{12}$/;
 const copyNameOf = (source: string) =>
   `zundra-${basename(source).replace(/[^\w-]/g, "-")}-${sha256(source).slice(0, 12)}`;
 
-async function wantedCopies(skills: readonly SharedSkill[]): Promise<Journal["skills"]> {
+async function wantedCopies(
+  skills: readonly SharedSkill[],
+  onBroken: (name: string) => void,
+): Promise<Journal["skills"]> {
   const wanted: Journal["skills"] = {};
   for (const { path, enabled } of skills) {
     if (enabled === false) continue;
-    if (!isAbsolute(path)) throw new Error("Shared Zundra skills need an absolute bundle path.");
-    const source = realpathSync.native(skillFolder(path));
-    if (!existsSync(join(source, "SKILL.md"))) {
-      throw new Error("A shared Zundra skill is missing its SKILL.md bundle.");
+    try {
+      const source = checkedSource(path);
+      wanted[copyNameOf(source)] = { source, hash: await fingerprint(source) };
+    } catch {
+      onBroken(basename(skillFolder(path)));
     }
-    wanted[copyNameOf(source)] = { source, hash: await fingerprint(source) };
   }
   return wanted;
 }
 
-/** Copies that must go, and whether they hold anything but what was copied. */
+function checkedSource(path: string): string {
+  if (!isAbsolute(path)) throw new Error("Shared Zundra skills need an absolute bundle path.");
+  const source = realpathSync.native(skillFolder(path));
+  if (existsSync(join(source, "SKILL.md"))) return source;
+  throw new Error("A shared Zundra skill is missing its SKILL.md bundle.");
+}
+
+/** Copies that must go, and whether they hold anything but what was copied. A damaged journal knows of none. */
 async function outdatedCopies(
   folder: string,
   { skills }: Journal,
   wanted: Journal["skills"],
 ): Promise<{ name: string; isChanged: boolean }[]> {
   const outdated: { name: string; isChanged: boolean }[] = [];
-  for (const [name, copy] of Object.entries({ ...wanted, ...skills })) {
-    if (!copyName.test(name) || typeof copy?.hash !== "string") {
-      throw new Error("Invalid Zundra skill ownership journal; files were preserved.");
-    }
+  for (const name of readdirSync(folder).filter((entry) => copyName.test(entry))) {
     const path = join(folder, name);
-    if (!isThere(path)) continue;
-    const isChanged = !(await isAsCopied(path, copy.hash));
-    // What no journal knows may be of any age.
-    const isUsable = !isChanged || (name in skills && isSkillFolder(path));
-    if (wanted[name]?.hash !== copy.hash || !isUsable) outdated.push({ name, isChanged });
+    const next = wanted[name];
+    const hash = (skills[name] ?? next)?.hash;
+    const isChanged = typeof hash !== "string" || !(await isAsCopied(path, hash));
+    const isCurrent =
+      next !== undefined &&
+      next.hash === hash &&
+      (!isChanged || (name in skills && (await isWholeCopy(path, next.source, hash))));
+    if (!isCurrent) outdated.push({ name, isChanged });
   }
   return outdated;
 }

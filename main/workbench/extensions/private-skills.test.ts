@@ -32,14 +32,17 @@ function skill(name: string, text = name): { path: string } {
 const copy = (name: string) => join(home, "config/skills", name);
 const textOf = (path: string) => readFileSync(join(path, "SKILL.md"), "utf8");
 
-test("copies follow their skills, and what the user has changed in them is kept", () => {
+test("copies follow their skills, and what was changed in them is kept aside", () => {
   syncClaudeSkills(home, [skill("a b"), skill("tidy"), { ...skill("off"), enabled: false }]);
   expect(readdirSync(join(home, "config/skills"))).toEqual(["a-b", "tidy"]);
   expect(existsSync(join(copy("tidy"), ".git"))).toBe(false);
 
-  writeFileSync(join(copy("tidy"), "SKILL.md"), "mine");
+  writeFileSync(join(copy("tidy"), "notes"), "left here");
   syncClaudeSkills(home, [skill("a b", "new"), skill("tidy")]);
-  expect([textOf(copy("a-b")), textOf(copy("tidy"))]).toEqual(["new", "mine"]);
+  expect([textOf(copy("a-b")), readdirSync(copy("tidy"))]).toEqual(["new", ["SKILL.md", "notes"]]);
+  writeFileSync(join(copy("tidy"), "SKILL.md"), "mine");
+  syncClaudeSkills(home, [skill("tidy")]);
+  expect([textOf(copy("tidy")), readdirSync(copy("tidy"))]).toEqual(["tidy", ["SKILL.md"]]);
 
   syncClaudeSkills(home, []);
   expect(readdirSync(join(home, "config/skills"))).toEqual([]);

@@ -55,8 +55,9 @@ const leftOut = new Set([".git", "node_modules", ".env"]);
 export const claudeSkillsDirectory = (home: string) => join(home, claudeLayout.skills);
 
 /**
- * Brings the copies of the user's skills in an agent's home up to date. Only what the program has copied is
- * ever replaced, and what the user has changed in it is kept. A failure leaves everything as it was.
+ * Brings the copies of the user's skills in an agent's home up to date. Only what the program has copied is ever
+ * replaced. An agent may leave files in a copy; one in which the skill itself was changed is kept aside. A failure
+ * leaves everything as it was.
  */
 export const syncClaudeSkills = (home: string, skills: readonly SharedSkill[]) =>
   syncSkills(home, skills, claudeLayout);
@@ -85,7 +86,10 @@ function syncSkills(home: string, skills: readonly SharedSkill[], layout: Layout
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   for (const [name, copy] of before) {
     const next = wanted.get(name);
-    const isCurrent = next?.path === copy.path && next.hash === copy.hash;
+    const isCurrent =
+      next?.path === copy.path &&
+      next.hash === copy.hash &&
+      isWholeCopy(join(folder, name), realpathSync(copy.path), copy.hash);
     if (!isCurrent && !own.has(name)) retire(join(folder, name), copy, join(home, layout.saved));
   }
   for (const [name, { path }] of wanted) {
@@ -153,6 +157,21 @@ function wantedCopies(paths: readonly string[]): Copies {
  */
 const isForeign = (path: string, hash: string) =>
   statusOf(path) !== undefined && skillHash(path) !== hash;
+
+/** Whether a copy still has all of its skill as it is there. */
+function isWholeCopy(path: string, source: string, hash: string): boolean {
+  if (!statusOf(path) || skillHash(path) === hash) return true;
+  return [...entriesOf(source, "")].every(({ name, status }) => {
+    const [own, original] = [join(path, name), join(source, name)];
+    const found = statusOf(own);
+    if (status.isSymbolicLink()) {
+      return found?.isSymbolicLink() && readlinkSync(own) === readlinkSync(original);
+    }
+    if (!status.isFile()) return found?.isDirectory();
+    const isAsLong = found?.isFile() && found.size === status.size;
+    return isAsLong && readFileSync(own).equals(readFileSync(original));
+  });
+}
 
 function retire(path: string, { hash }: Copy, saved: string): void {
   if (!statusOf(path)) return;

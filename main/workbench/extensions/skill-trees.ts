@@ -2,6 +2,8 @@ import { createHash } from "node:crypto";
 import {
   chmodSync,
   copyFileSync,
+  existsSync,
+  lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -28,6 +30,8 @@ interface Entry {
   mode: number;
 }
 
+const modeOf = (status: Stats) => (status.mode & 0o777) | (status.isDirectory() ? 0o700 : 0);
+
 /** What Python writes beside its sources when it runs them. */
 const isPythonCache = (name: string, path: string) =>
   name === "__pycache__" &&
@@ -45,8 +49,7 @@ function* walk(root: string, withCaches: boolean): PausingWork<Entry[]> {
   ): PausingWork<void> {
     const status = statSync(path);
     if (!status.isDirectory() && !status.isFile()) throw refusal("an unsupported special file");
-    const mode = (status.mode & 0o777) | (status.isDirectory() ? 0o700 : 0);
-    entries.push({ name, path, status, mode });
+    entries.push({ name, path, status, mode: modeOf(status) });
     if (!status.isDirectory()) return;
     yield;
     const children = readdirSync(path, { withFileTypes: true });
@@ -54,6 +57,8 @@ function* walk(root: string, withCaches: boolean): PausingWork<Entry[]> {
       const childPath = join(path, child.name);
       if (leftOut.has(child.name)) continue;
       if (!withCaches && child.isDirectory() && isPythonCache(child.name, childPath)) continue;
+      // A link to nothing is nothing.
+      if (child.isSymbolicLink() && !existsSync(childPath)) continue;
       const real = child.isSymbolicLink() ? realpathSync.native(childPath) : childPath;
       if (!isInside(root, real) && real !== root) throw refusal("a link outside its bundle");
       if (above.includes(real)) throw refusal("a cyclic link");
@@ -75,10 +80,25 @@ const fingerprints = new KnownStates<string>();
  * the folder holds to the last file.
  */
 export async function fingerprint(root: string, withCaches = false): Promise<string> {
-  const entries = await doInSteps(walk(root, withCaches));
+  return digestOf(`${root}\0${withCaches}`, await doInSteps(walk(root, withCaches)));
+}
+
+/** Whether a copy still has all of its skill as it is there, whatever else lies in it. */
+export async function isWholeCopy(copy: string, root: string, expected: string): Promise<boolean> {
+  const own: Entry[] = [];
+  for (const { name, status } of await doInSteps(walk(root, false))) {
+    const path = join(copy, name);
+    const found = lstatSync(path, { throwIfNoEntry: false });
+    if (!found || found.isFile() !== status.isFile() || found.isSymbolicLink()) return false;
+    own.push({ name, path, status: found, mode: modeOf(found) });
+  }
+  return (await digestOf(`${copy}\0own`, own)) === expected;
+}
+
+async function digestOf(key: string, entries: readonly Entry[]): Promise<string> {
   const state = entries.map(({ name, status }) => `${name}:${stateOf(status)}`).join("\n");
   const changedAt = entries.reduce((last, { status }) => Math.max(last, status.ctimeMs), 0);
-  return fingerprints.find(`${root}\0${withCaches}`, { state, changedAt }, async () => {
+  return fingerprints.find(key, { state, changedAt }, async () => {
     const digest = createHash("sha256");
     for (const { name, path, status, mode } of entries) {
       await nextStep();

@@ -1,16 +1,20 @@
 import { join } from "node:path";
 import { isRecord, recordsIn } from "@zundra/protocol/values";
-import { validateZundraMedia } from "./media.ts";
+import { isSoundMedia } from "./media.ts";
 import { changePrivateJson, inspectFilePath, isIn, privateJson } from "./private-files.ts";
 import type { MediaRegistry, MediaResource, NativeMedia } from "./records.ts";
 
 const registryPath = (home: string) => join(home, ".zundra-media.json");
 
 /**
- * The files that the conversation in this home has seen. Those outside the chat's folders are no longer its own;
- * one that was kept and has changed stops the turn.
+ * The files that the conversation in this home has seen. Those outside the chat's folders are no longer its own.
+ * `onLost` hears the name of each that was kept here and is no longer as it was.
  */
-export async function loadMedia(home: string, roots: readonly string[]): Promise<MediaRegistry> {
+export async function loadMedia(
+  home: string,
+  roots: readonly string[],
+  onLost: (name: string) => void = () => {},
+): Promise<MediaRegistry> {
   const registry = privateJson(registryPath(home));
   if (!registry) return { resources: [], nativeAssets: [] };
   const { format, resources, nativeAssets = [] } = registry;
@@ -20,8 +24,11 @@ export async function loadMedia(home: string, roots: readonly string[]): Promise
   if (!Array.isArray(nativeAssets) || !nativeAssets.every(isRecord)) {
     throw new Error("Zundra's saved attachments use an unknown format.");
   }
-  const kept = nativeAssets as unknown as NativeMedia[];
-  await Promise.all(kept.map((media) => validateZundraMedia(media, home)));
+  const kept: NativeMedia[] = [];
+  for (const media of nativeAssets as unknown as NativeMedia[]) {
+    if (await isSoundMedia(media, home)) kept.push(media);
+    else onLost(media.displayName);
+  }
   return {
     resources: recordsIn(resources).flatMap((resource) => readResource(resource, roots) ?? []),
     nativeAssets: kept,

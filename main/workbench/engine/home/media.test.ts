@@ -54,7 +54,13 @@ test("a kept file is what it was, whatever becomes of the user's", async () => {
   expect(await loadMedia(home, [])).toEqual({ resources: [], nativeAssets: [media] });
   chmodSync(media.path, 0o600);
   writeFileSync(media.path, "two");
-  await expect(loadMedia(home, [])).rejects.toThrow("is missing or has changed");
+  const lost: string[] = [];
+  const onLost = (name: string) => lost.push(name);
+  expect(await loadMedia(home, [], onLost)).toEqual({ resources: [], nativeAssets: [] });
+  expect(lost).toEqual(["a.pdf"]);
+  // The user attaches it again.
+  await captureZundraMedia(file("b.pdf", "one"), "application/pdf", "a.pdf", home);
+  expect((await loadMedia(home, [])).nativeAssets).toEqual([media]);
   const elsewhere = { ...media, path };
   await expect(validateZundraMedia(elsewhere, home)).rejects.toThrow("uses an unknown format");
 });

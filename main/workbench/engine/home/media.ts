@@ -99,7 +99,8 @@ async function save(
   }
   const sha256 = await digestOf(bytes);
   const path = pathOf(home, mimeType, sha256);
-  if (!statusOf(path)) {
+  const media = { mimeType, displayName, path, uri: pathToFileURL(path).href, sha256 };
+  if (!(await isSoundMedia(media, home))) {
     // Half a file would bear the digest of the whole for ever.
     const unfinished = `${path}.${randomUUID()}.tmp`;
     try {
@@ -109,7 +110,6 @@ async function save(
       await rm(unfinished, { force: true });
     }
   }
-  const media = { mimeType, displayName, path, uri: pathToFileURL(path).href, sha256 };
   await validateZundraMedia(media, home);
   return media;
 }
@@ -133,6 +133,12 @@ const digests = new KnownStates<string>();
 const digestOfFile = (path: string, status: Stats, maximumBytes: number): Promise<string> =>
   digests.find(path, { state: stateOf(status), changedAt: status.ctimeMs }, async () =>
     digestOf(await readSteadyFile(path, { maximumBytes, allowed: withoutLinks })),
+  );
+
+export const isSoundMedia = (media: NativeMedia, home: string): Promise<boolean> =>
+  validateZundraMedia(media, home).then(
+    () => true,
+    () => false,
   );
 
 /** Fails when a kept file is no longer the one that the conversation has seen. */

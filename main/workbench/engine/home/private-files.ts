@@ -117,9 +117,19 @@ function privateText(path: string, { redirected }: JsonProblems): string | undef
   }
 }
 
+/** The file is the program's own, but what stands in it can't be read. */
+export class DamagedJsonError extends Error {
+  override name = "DamagedJsonError";
+}
+
 function parsePrivateJson(text: string, { invalid }: JsonProblems): Record<string, unknown> {
-  const value: unknown = JSON.parse(text);
-  if (!isRecord(value)) throw new Error(invalid);
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (cause) {
+    throw new DamagedJsonError(invalid, { cause });
+  }
+  if (!isRecord(value)) throw new DamagedJsonError(invalid);
   return value;
 }
 

@@ -9,9 +9,9 @@ import {
 } from "./private-files.ts";
 import type { EnginePermissions, SearchCapabilities, SettingsTurn } from "./records.ts";
 
-const settingsFile = join(engineFolders.state, "settings.json");
+export const settingsFile = join(engineFolders.state, "settings.json");
 /** Which of the engine's rules come from the program, so that they can go again. */
-const policyFile = ".zundra-permission-policy.json";
+export const policyFile = ".zundra-permission-policy.json";
 
 interface Policy {
   format: 1;
@@ -19,6 +19,7 @@ interface Policy {
   added: string[];
   /** The whole list as it was written: whoever has changed it since means it as it stands. */
   writtenDeny: string[];
+  writtenAsk?: string[];
   /** The rules of the user's settings in the program that nobody has also written here. */
   managed?: PermissionRules;
 }
@@ -38,7 +39,7 @@ export async function sessionSettings(
   const policyPath = join(home, policyFile);
   const before = readPolicy(policyPath);
   const rulesFor = (settings: Record<string, unknown>) =>
-    mergeRules(settings.permissions ?? {}, turn, capabilities, before);
+    mergeRules(settings.permissions ?? lostRules(before), turn, capabilities, before);
 
   const { managed } = rulesFor(privateJson(settingsPath) ?? {}).policy;
   if (managed && holdsMore(managed, before?.managed)) {
@@ -55,6 +56,19 @@ export async function sessionSettings(
   if (!isSame(policy, before)) await writePrivateJson(policyPath, policy);
   return rules;
 }
+
+/** Without the settings, what forbids or asks is still known, and what allows is not given back. */
+const lostRules = (before: Policy | undefined) =>
+  before ? { ask: before.writtenAsk ?? [], deny: before.writtenDeny } : {};
+
+/**
+ * Without the policy nobody knows any more which rules came from the program. What allows then counts only where the
+ * program's own settings have it.
+ */
+export const forgetAllowed = (home: string): Promise<void> =>
+  changePrivateJson(join(home, settingsFile), ({ permissions, ...settings }) =>
+    isRecord(permissions) ? { ...settings, permissions: { ...permissions, allow: [] } } : undefined,
+  );
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
@@ -84,7 +98,13 @@ function mergeRules(
   return {
     permissions: { ...present, ...Object.fromEntries(shown.map((name) => [name, rules[name]])) },
     rules,
-    policy: { format: 1, added, writtenDeny: rules.deny, ...(managed && { managed }) },
+    policy: {
+      format: 1,
+      added,
+      writtenDeny: rules.deny,
+      writtenAsk: rules.ask,
+      ...(managed && { managed }),
+    },
   };
 }
 
@@ -151,13 +171,14 @@ const eachList = (rules: (name: keyof PermissionRules) => string[]): PermissionR
 function readPolicy(path: string): Policy | undefined {
   const policy = privateJson(path);
   if (!policy) return undefined;
-  const { format, added, writtenDeny, managed } = policy;
+  const { format, added, writtenDeny, writtenAsk = [], managed } = policy;
   const isRules = (value: unknown) =>
     isRecord(value) && lists.every((name) => isRuleList(value[name]));
   const isValid =
     format === 1 &&
     isRuleList(added) &&
     isRuleList(writtenDeny) &&
+    isRuleList(writtenAsk) &&
     (managed === undefined || isRules(managed));
   if (!isValid) throw unreadable();
   return policy as unknown as Policy;

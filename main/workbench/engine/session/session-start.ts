@@ -1,10 +1,10 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
+import { t } from "@zundra/localization/strings";
 import { isRecord } from "@zundra/protocol/values";
 import { sanitizeChildNetworkEnv } from "../../../network/child-network-env.ts";
 import { win32IsolatedRuntimeEnv } from "../../../platform/win32-environment.ts";
 import { syncZundraExtensions, zundraSkillSources } from "../../extensions/engine-home.ts";
-import { resolveZundraMcpServers } from "../../extensions/engine-servers.ts";
 import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import {
   type AcpNotification,
@@ -15,6 +15,7 @@ import { acpErrorCodes, ZundraAcpError } from "../acp/acp-error.ts";
 import type { EngineRuntimeOptions } from "../engine-options.ts";
 import type { EngineProgram } from "../host.ts";
 import { ZundraAcpLifecycle } from "../home/lifecycle.ts";
+import { keepDamagedAside } from "../home/damaged-files.ts";
 import { loadMedia } from "../home/media-registry.ts";
 import { privateHome } from "../home/private-files.ts";
 import type { OnHook } from "../home/records.ts";
@@ -31,7 +32,7 @@ import {
   sessionInstructions,
   sessionParameters,
 } from "./session-request.ts";
-import { sessionServer } from "./tool-servers.ts";
+import { type SessionServer, usableServers } from "./tool-servers.ts";
 
 export interface SessionStart {
   input: RuntimeTurnInput;
@@ -41,6 +42,8 @@ export interface SessionStart {
   onRequest: (request: AcpRequest) => unknown;
   onHook: OnHook;
   onClose: () => void;
+  /** Hears in the user's language what the chat has to do without. */
+  onProblem: (sentence: string) => void;
 }
 
 export interface StartedSession {
@@ -65,10 +68,8 @@ export async function startSession(start: SessionStart): Promise<StartedSession>
   }
   const roots = await rootPaths(input);
   const searchPath = processPath(program.binary);
-  const registered = Object.entries(resolveZundraMcpServers(input.mcpServers));
-  const servers = await Promise.all(
-    registered.map(([name, server]) => sessionServer(name, server, searchPath)),
-  );
+  const { servers, broken } = await usableServers(input.mcpServers, searchPath);
+  if (broken.length > 0) start.onProblem(t("local.mcp.silent", { names: broken.join(", ") }));
   const { googleAccountId } = input;
   if (googleAccountId !== undefined && !accountId.test(googleAccountId)) {
     throw new Error("Invalid Google account identity.");
@@ -122,7 +123,7 @@ interface SessionPlace {
   searchPath: string;
   home: string;
   roots: [string, ...string[]];
-  servers: readonly Awaited<ReturnType<typeof sessionServer>>[];
+  servers: readonly SessionServer[];
   held: Held;
 }
 
@@ -151,10 +152,14 @@ async function launchSession(start: SessionStart, place: SessionPlace): Promise<
     );
     signal.throwIfAborted();
   }
+  for (const path of await keepDamagedAside(home)) {
+    start.onProblem(t("local.damagedFile", { path }));
+  }
   const permissions = await sessionSettings(home, input, options.getCapabilities());
-  await syncZundraExtensions(home, { skills: input.skills });
+  const leaveOut = (name: string) => start.onProblem(t("local.turn.leftOut", { name }));
+  await syncZundraExtensions(home, { skills: input.skills, onBroken: leaveOut });
   if (!input.toolsDisabled) await options.prepareCustomizations?.(home);
-  const media = await loadMedia(home, roots);
+  const media = await loadMedia(home, roots, leaveOut);
   const skillSources = zundraSkillSources(home);
   if (googleAccountId === undefined) {
     held.inference = await options.startInference({

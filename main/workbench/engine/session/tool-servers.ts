@@ -1,6 +1,8 @@
 import { constants } from "node:fs";
 import { access, stat } from "node:fs/promises";
 import { delimiter, isAbsolute, join } from "node:path";
+import type { RuntimeToolServer } from "../../contracts/runtime-contract.ts";
+import { resolveZundraMcpServers } from "../../extensions/engine-servers.ts";
 import type { EngineToolServer } from "../home/records.ts";
 
 const unavailable = "A registered Zundra MCP server command is unavailable.";
@@ -9,12 +11,32 @@ const pairs = (record: Readonly<Record<string, string>> = {}) =>
   Object.entries(record).map(([name, value]) => ({ name, value }));
 
 /** A tool server as a session of the engine takes it. */
-export async function sessionServer(name: string, server: EngineToolServer, searchPath: string) {
+async function sessionServer(name: string, server: EngineToolServer, searchPath: string) {
   if ("url" in server) {
     return { type: "http", name, url: server.url, headers: pairs(server.headers) };
   }
   const command = await executable(server.command, searchPath);
   return { name, command, args: server.args, env: pairs(server.env) };
+}
+
+export type SessionServer = Awaited<ReturnType<typeof sessionServer>>;
+
+/** The user's tool servers, without those that can't be started: a program may have been removed, for one. */
+export async function usableServers(
+  given: Readonly<Record<string, RuntimeToolServer>>,
+  searchPath: string,
+): Promise<{ servers: SessionServer[]; broken: string[] }> {
+  const servers: SessionServer[] = [];
+  const broken: string[] = [];
+  for (const [name, server] of Object.entries(given)) {
+    try {
+      const [sound] = Object.values(resolveZundraMcpServers({ [name]: server }));
+      if (sound) servers.push(await sessionServer(name, sound, searchPath));
+    } catch {
+      broken.push(name);
+    }
+  }
+  return { servers, broken };
 }
 
 /** The file that a command means. The engine is never left to look for it in a chat's folder. */

@@ -87,12 +87,15 @@ test("the engine's home has them as long as they are there, and keeps what other
   expect(JSON.parse(textOf("hooks.json"))).toEqual({ other: { a: 1 }, mine: { b: 2 } });
 
   writeFileSync(join(config, "hooks.json"), '{"other":{"a":1},"mine":{"b":3}}');
-  await expect(apply()).rejects.toThrow("Rename the customization");
+  await apply();
+  expect(JSON.parse(textOf("hooks.json"))).toEqual({ other: { a: 1 }, mine: { b: 2 } });
   customizations.remove("hooks", "hooks", saved.revision);
   customizations.remove("agents", "writer", writer.revision);
+  // Also when nobody knows any more what was written there.
+  rmSync(join(config, "zundra-customizations/.files.json"));
   await apply();
   expect(existsSync(join(config, "agents/zundra-writer.md"))).toBe(false);
-  expect(JSON.parse(textOf("hooks.json"))).toEqual({ other: { a: 1 }, mine: { b: 3 } });
+  expect(JSON.parse(textOf("hooks.json"))).toEqual({ other: { a: 1 } });
 
   const again = customizations.save(agent("writer"));
   for (const words of ["changed", "changed again"]) {
@@ -101,5 +104,5 @@ test("the engine's home has them as long as they are there, and keeps what other
     expect(textOf("agents/zundra-writer.md")).toBe(again.content);
   }
   const kept = readdirSync(join(config, "zundra-customizations"));
-  expect(kept.filter((name) => name.startsWith("zundra-writer.md-"))).toHaveLength(2);
+  expect(kept.filter((name) => name.startsWith("zundra-writer.md-"))).toHaveLength(3);
 });

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Customization } from "@zundra/protocol/records/extensions";
@@ -65,9 +65,10 @@ async function writeTexts(config: string, entries: readonly Customization[]): Pr
     takeAway(place);
     replaceFile(path, content);
   }
-  for (const place of Object.keys(before)) {
-    const isOurs = /^(?:agents|rules)\/zundra-[\w-]+\.md$/.test(place) && !texts.has(place);
-    if (isOurs) takeAway(place);
+  for (const kind of ["agents", "rules"]) {
+    const ours = readdirSync(join(config, kind)).filter((name) => /^zundra-[\w-]+\.md$/.test(name));
+    const places = ours.map((name) => `${kind}/${name}`);
+    for (const place of places.filter((name) => !texts.has(name))) takeAway(place);
   }
   await writePrivateJson(
     journal,
@@ -86,17 +87,20 @@ async function writeHooks(config: string, content = "{}"): Promise<void> {
   const journal = join(config, journals, ".hooks.json");
   const before = privateJson(journal, hookProblems) ?? {};
   const own = JSON.parse(content) as Record<string, unknown>;
+  /** Hooks with names of the user's that somebody else has written there. */
+  let changed: Record<string, unknown> = {};
   const merge = (hooks: Record<string, unknown>) => {
     const others = Object.entries(hooks).filter(
       ([name, hook]) =>
         !isDeepStrictEqual(hook, before[name]) && !isDeepStrictEqual(hook, own[name]),
     );
-    if (others.some(([name]) => Object.hasOwn(own, name))) {
-      throw new Error("A runtime hook with this name already exists. Rename the customization.");
-    }
+    changed = Object.fromEntries(others.filter(([name]) => Object.hasOwn(own, name)));
     const merged = { ...Object.fromEntries(others), ...own };
     return Object.keys({ ...hooks, ...merged }).length > 0 ? merged : undefined;
   };
   await changePrivateJson(join(config, "hooks.json"), merge, hookProblems);
+  if (Object.keys(changed).length > 0) {
+    await writePrivateJson(join(config, journals, `hooks.json-${randomUUID()}`), changed);
+  }
   await writePrivateJson(journal, own);
 }

@@ -156,7 +156,7 @@ export const agents: LanguageCatalog = {
   "agentManagement.error.changed":
     "The installation changed. Check its version again before continuing.",
   "local.updates.certificate":
-    "No trusted connection could be made. Check the certificates of your network, then try again.",
+    "No secure connection could be made. Check your network’s certificates.",
   "agentManagement.error.general":
     "The update could not be completed. Try again or use the official installer.",
 
