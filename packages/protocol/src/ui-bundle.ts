@@ -32,8 +32,8 @@ export const uiVersionSchema = version;
 
 const digest = z.string().check(z.regex(/^[\da-f]{64}$/));
 
-/** What is published beside new pages. */
-export const otaManifest = z.strictObject({
+/** What is published beside new pages. Later releases may tell more, which the signature covers, too. */
+export const otaManifest = z.looseObject({
   bundleVersion: version,
   channel: z.string(),
   /** The page API that they need at least. */

@@ -164,7 +164,7 @@ function projectRows(
   });
   const sections: MentionSection[] = [
     { key: "projects", items },
-    { key: "devices", label: t("settings.devices"), items: [...devices] },
+    { key: "devices", label: t("devices.other"), items: [...devices] },
   ];
   return { expandedProjectIds, sections };
 }

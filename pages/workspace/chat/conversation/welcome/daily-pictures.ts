@@ -67,11 +67,11 @@ export class DailyPictures {
     this.#tell();
     clearTimeout(this.#retry);
     if (!this.#api?.dailyVignette?.get || this.#listeners.size === 0) return;
-    if (!this.#sent.has(date)) this.#retry = setTimeout(() => void this.#refresh(), retryMs);
-    else if (now.getHours() >= evening) {
-      const next = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
-      await this.#fetch(dateOf(next), "next");
-    }
+    const tomorrow = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
+    const isSent = this.#sent.has(date);
+    const pause = isSent ? tomorrow.getTime() - now.getTime() : retryMs;
+    this.#retry = setTimeout(() => void this.#refresh(), pause);
+    if (isSent && now.getHours() >= evening) await this.#fetch(dateOf(tomorrow), "next");
   }
 
   async #fetch(date: string, place: StorageKey): Promise<void> {

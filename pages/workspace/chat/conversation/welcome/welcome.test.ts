@@ -1,5 +1,5 @@
 import type { Vignette } from "@zundra/protocol/records/vignette";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { DailyPictures } from "./daily-pictures.ts";
 import { pictureOf, vignetteForDate } from "./vignettes.ts";
 
@@ -41,6 +41,18 @@ test("without a service there is a picture at once", () => {
   const pictures = new DailyPictures(undefined, () => new Date(2026, 0, 1));
   expect(pictures.today()?.title).toBe("Field Bearings");
   expect(pictures.today()).toBe(pictures.today());
+});
+
+test("a page that stays open has the next day's picture from midnight on", async () => {
+  vi.useFakeTimers({ now: new Date(2026, 0, 1, 17) });
+  onTestFinished(() => void vi.useRealTimers());
+  const pictures = new DailyPictures({
+    dailyVignette: { get: async (date) => sent(date ?? "") },
+  });
+  const end = pictures.subscribe(() => {});
+  await vi.advanceTimersByTimeAsync(7 * 3_600_000);
+  expect(pictures.today()?.date).toBe("2026-01-02");
+  end();
 });
 
 test("a service's picture is waited for, and tomorrow's is there in the morning", async () => {
