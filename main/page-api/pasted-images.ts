@@ -38,7 +38,9 @@ async function readableItem(
     const bytes = blobUrl ? await shell.readBlob(blobUrl) : bytesOf(dataBase64 ?? "");
     return asPngIfNeeded({ bytes, ...(name && { name }), ...(mimeType && { mimeType }) }, shell);
   }
-  if (fromClipboard) return fromCopied(html, shell).catch(() => undefined);
+  if (fromClipboard || html) {
+    return copiedImage({ fromClipboard, html }, shell).catch(() => undefined);
+  }
   return path ? item : undefined;
 }
 
@@ -51,11 +53,12 @@ async function asPngIfNeeded(item: GivenData, { images }: Surroundings): Promise
   return pngItem(png, `${name}.png`);
 }
 
-async function fromCopied(
-  given: string | undefined,
+/** What was dropped has nothing to do with the clipboard, where something secret may lie. */
+async function copiedImage(
+  { fromClipboard, html: given }: { fromClipboard?: boolean; html?: string },
   shell: Surroundings,
 ): Promise<GivenData | undefined> {
-  const image = await shell.clipboard.readImage();
+  const image = fromClipboard ? await shell.clipboard.readImage() : undefined;
   if (image?.length) return pngItem(image);
   const html = given ?? (await shell.clipboard.readHtml());
   const found = imageInHtml.exec(html);

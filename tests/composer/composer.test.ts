@@ -196,6 +196,14 @@ test("pasted files and pictures are attached, and words stay words", async () =>
     conversation.dispatchEvent(event);
   });
   await page.getByRole("button", { name: "Remove map.txt" }).waitFor();
+
+  // What lies in the clipboard has nothing to do with it.
+  await page.locator(".composer-box").evaluate((box, picture) => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData("text/html", picture);
+    box.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  }, html);
+  await expect.poll(() => attached().at(-1)).toEqual([{ html }]);
 });
 
 test("the keyboard stays in the queue while messages leave it, and then goes to the text", async () => {

@@ -14,17 +14,15 @@ function attaching(store: WorkspaceController) {
   const { chats } = store.api ?? {};
   const { attachFiles } = store.composer;
 
-  /** Without files of its own a picture is taken from the clipboard, or from where the page shows it. */
+  /** Without files of its own `other` says where the picture is. */
   const attach = async (
     files: readonly File[],
-    html: string,
-    hasMore: boolean,
+    other: AttachmentItem | false,
     folders?: ReturnType<typeof foldersOf>,
   ) => {
     const use = async (items: AttachmentItem[]) => {
-      const fromClipboard = { fromClipboard: true, ...(html && { html }) };
       if (items.length > 0) await attachFiles(items);
-      else if (hasMore) await attachFiles([fromClipboard]);
+      else if (other) await attachFiles([other]);
     };
     try {
       await withFiles(files, chats, use, await folders);
@@ -46,7 +44,8 @@ function attaching(store: WorkspaceController) {
     const mayHaveImage = text === "" && !chats?.hasClipboardImage;
     if (files.length === 0 && !hasImage && !mayHaveImage) return false;
     if (isOnlyFiles || files.some((file) => pathOf(file, chats))) event.preventDefault();
-    void attach(files, html, hasImage || text === "");
+    const copied = { fromClipboard: true, ...(html && { html }) };
+    void attach(files, (hasImage || text === "") && copied);
     return true;
   };
 
@@ -55,7 +54,7 @@ function attaching(store: WorkspaceController) {
     const html = transfer.getData("text/html");
     if (files.length === 0 && !holdsImage(html)) return;
     event.preventDefault();
-    void attach(files, html, holdsImage(html), foldersOf(transfer, files, chats));
+    void attach(files, holdsImage(html) && { html }, foldersOf(transfer, files, chats));
   };
 
   /** Pasted while no field has the focus: it is meant for the message. */
