@@ -52,6 +52,15 @@ test.each([
   },
 );
 
+/** What the page around a preview tells. */
+const pressInPreview = `
+  document.body.insertAdjacentHTML("beforeend", "<div class='canvas-sandbox-stage'><iframe></iframe></div>");
+  dispatchEvent(new MessageEvent("message", {
+    data: { type: "zundra:canvas-pointerdown" },
+    source: document.body.lastElementChild.firstElementChild.contentWindow,
+  }));
+  document.body.lastElementChild.remove();`;
+
 test("a menu closes when the user turns to something else", async () => {
   const page = await openGallery(browser);
   const anchor = button(page, "Chat menu");
@@ -60,9 +69,11 @@ test("a menu closes when the user turns to something else", async () => {
     () => anchor.click(),
     () => elsewhere.click(),
     () => page.setViewportSize({ width: 900, height: 700 }),
-    () => page.evaluate("postMessage({ type: 'zundra:canvas-pointerdown' })"),
+    () => page.evaluate(pressInPreview),
   ]) {
     await anchor.click();
+    // Any page in a frame could say so.
+    await page.evaluate("postMessage({ type: 'zundra:canvas-pointerdown' })");
     expect(await anchor.getAttribute("aria-expanded")).toBe("true");
     await leave();
     await item(page, "Pin").waitFor({ state: "detached" });

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { isPreviewPress } from "../preview-press.ts";
 
 /** Areas that scroll. A menu would stay behind when what it belongs to moves away. */
 const scrollAreas = [
@@ -29,9 +30,8 @@ export function useMenuClosing(anchor: HTMLElement, close: () => void): void {
       if (!(target instanceof Element)) return;
       if (!target.closest(ownLayers) && !anchor.contains(target)) close();
     };
-    // Presses inside an embedded frame reach this page only as a message.
-    const onMessage = ({ data }: MessageEvent<{ type?: unknown } | null>) => {
-      if (data?.type === "zundra:canvas-pointerdown") close();
+    const onMessage = (event: MessageEvent) => {
+      if (isPreviewPress(event)) close();
     };
     const scroller = anchor.closest(scrollAreas);
 

@@ -1,5 +1,6 @@
 import { useEffect, useImperativeHandle, useRef } from "react";
 import type { KeyboardEvent, Ref } from "react";
+import { isPreviewPress } from "../../../kit/preview-press.ts";
 
 /** What is proposed for the text hears its keys first. */
 export interface SuggestionKeys {
@@ -16,9 +17,8 @@ function useDismissal(dismiss: () => void): void {
     const onPress = ({ target }: Event) => {
       if (target instanceof Element && !target.closest(ownPlaces)) dismiss();
     };
-    // Presses inside an embedded frame reach this page only as a message.
-    const onMessage = ({ data }: MessageEvent<{ type?: unknown } | null>) => {
-      if (data?.type === "zundra:canvas-pointerdown") dismiss();
+    const onMessage = (event: MessageEvent) => {
+      if (isPreviewPress(event)) dismiss();
     };
     document.addEventListener("pointerdown", onPress, true);
     window.addEventListener("message", onMessage);
