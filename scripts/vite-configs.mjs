@@ -235,7 +235,7 @@ export function pageServerConfig() {
   const config = pagesConfig("workspace", "renderer-dist");
   return {
     ...config,
-    plugins: [react(), sandboxPages()],
+    plugins: [react(), scriptText(), sandboxPages()],
     server: { host: "127.0.0.1", port: 4185, strictPort: true },
   };
 }

@@ -7,6 +7,7 @@ import type {
   WebMenuRequest,
   WebPage,
   WebView,
+  WindowRequest,
 } from "@zundra/shell/views";
 import type { Clock } from "@zundra/system/clock";
 import type { OpenWindow } from "../open-windows.ts";
@@ -54,6 +55,8 @@ export interface TabOptions {
   view: WebView;
   /** Opened for an agent, behind what the user sees. */
   automation: boolean;
+  /** An agent wrote its page, which its user knows by this name. */
+  madeAs?: string;
 }
 
 const desktopSize = { x: 0, y: 0, width: 1280, height: 800 };
@@ -73,6 +76,7 @@ export class BrowserTab {
   readonly owner: OpenWindow;
   readonly view: WebView;
   readonly zoom: TabZoom;
+  readonly madeAs: string | undefined;
   readonly popups = new Set<WebPage>();
   readonly files = new FileAllowance();
   /** Where the files of an agent's page go. */
@@ -81,6 +85,9 @@ export class BrowserTab {
   takeQuestion: ((question: PageQuestion) => void) | undefined;
   /** Whose agent has opened it. */
   chatId: string | undefined;
+  /** Answers where the page leads to, if others than the browser's own rules say so. */
+  takeWindow: ((request: WindowRequest) => void) | undefined;
+  scriptFailed = false;
   /** What it was opened for. */
   source = "";
   favicon: string | undefined;
@@ -109,11 +116,12 @@ export class BrowserTab {
   #cancelFocus: (() => void) | undefined;
   #cancelPopup: (() => void) | undefined;
 
-  constructor({ id, owner, view, automation }: TabOptions, surroundings: TabSurroundings) {
+  constructor({ id, owner, view, automation, madeAs }: TabOptions, surroundings: TabSurroundings) {
     this.id = id;
     this.owner = owner;
     this.view = view;
     this.#automation = automation;
+    this.madeAs = madeAs;
     this.#with = surroundings;
     this.zoom = new TabZoom(this, surroundings.zooms, surroundings.clock);
   }
@@ -194,6 +202,7 @@ export class BrowserTab {
       ...(find.active && { find: { ...find } }),
       shield: this.#with.dress.shield.stateForUrl(url, this.#blocked),
       ...(this.#error !== undefined && { error: this.#error }),
+      ...(this.scriptFailed && { scriptFailed: true }),
       ...(this.chatId !== undefined && { chatId: this.chatId }),
     };
   }

@@ -26,7 +26,9 @@ export function nextZoomFactor(current: number, direction: "in" | "out"): number
 /** Under which zooms are remembered. */
 export function browserHostKey(address: string): string | undefined {
   const url = URL.canParse(address) ? new URL(address) : undefined;
-  return url && /^https?:$/.test(url.protocol) ? url.hostname.toLowerCase() : undefined;
+  // Pages that agents made have another host each time.
+  const isKept = url && /^https?:$/.test(url.protocol) && !url.hostname.endsWith(".invalid");
+  return isKept ? url.hostname.toLowerCase() : undefined;
 }
 
 interface SavedZooms {

@@ -78,7 +78,10 @@ export function followPage(tab: BrowserTab, surroundings: TabSurroundings): void
     // Nobody would know who asks above another page.
     else if (tab.visible) question.show();
   });
-  view.on("window-requested", (request) => answerWindowRequest(tab, request, surroundings));
+  view.on("window-requested", (request) => {
+    if (tab.takeWindow) tab.takeWindow(request);
+    else answerWindowRequest(tab, request, surroundings);
+  });
   view.on("popup", ({ page }) => followPopup(tab, page, surroundings));
 }
 

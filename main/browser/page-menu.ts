@@ -132,7 +132,7 @@ function pageItems({ tab, shell, tell }: PageMenuOptions): MenuItem[] {
     },
     {
       label: t("browser.ctx.copyPageUrl"),
-      enabled: page !== undefined,
+      enabled: Boolean(page?.url),
       click: () => page && copy(shell, page.url),
     },
     separator,
@@ -143,7 +143,8 @@ function pageItems({ tab, shell, tell }: PageMenuOptions): MenuItem[] {
   ];
 }
 
-function quotedPage({ id, view }: BrowserTab) {
+function quotedPage({ id, view, madeAs }: BrowserTab) {
+  if (madeAs !== undefined) return { id, url: "", title: madeAs };
   const url = webAddress(view.address);
   return url === undefined ? undefined : { id, url, title: view.title };
 }

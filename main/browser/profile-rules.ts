@@ -77,7 +77,7 @@ const clipboardRead = "clipboardReadWrite";
 const harmless = new Set(["fullscreen", "clipboardSanitizedWrite"]);
 
 /** Asks the page itself: that it has the keyboard since the click just now is not yet told. */
-const isUsed = async (tab: BrowserTab, page: WebPage) =>
+export const isUsed = async (tab: BrowserTab, page: WebPage) =>
   tab.owner.window.isFocused() &&
   (await page.run("document.hasFocus()").catch(() => false)) === true;
 

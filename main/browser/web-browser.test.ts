@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
+import type { PageQuestion } from "@zundra/shell/views";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { FakeWindow } from "../../tests/doubles/desktop-shell.ts";
 import { ManualClock, settled } from "../../tests/doubles/manual-clock.ts";
@@ -23,12 +24,14 @@ let owner: OpenWindow;
 let page: FakeWindow;
 let browser: WebBrowser;
 let mails: string[];
+let mayLeave: boolean;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "zundra-browser-"));
   web = fakeViews();
   clock = new ManualClock();
   mails = [];
+  mayLeave = false;
   const windows = new OpenWindows();
   page = new FakeWindow();
   owner = windows.add({ window: page });
@@ -49,6 +52,7 @@ beforeEach(() => {
     onContextMenu: () => {},
     openMail: (address) => mails.push(address),
     mayReadClipboard: async () => true,
+    mayLeave: async () => mayLeave,
   });
 });
 afterEach(() => {
@@ -277,4 +281,51 @@ test("the shield holds advertising back and counts it, while it is on", async ()
   expect(web.session.request(advert)).toBe("go");
   browser.setShieldConfig({ ...config, enabled: false });
   expect(web.session.request(advert)).toBeUndefined();
+});
+
+test("what an agent made stays in its tab, asks under its file's name, and leads on only from its user's hand", async () => {
+  const made = { name: "garden.html", html: "<h1>Garden</h1>", hasNetwork: false };
+  await browser.openMade(owner, "made", made);
+  browser.layout(owner, "made", place, true);
+  const [view] = web.opened as [FakeWebView];
+  expect(web.session.documents.get(view.address)?.html).toBe(made.html);
+  expect(view.follow(news)).toBe(false);
+  expect(web.session.save(view, news)).toBe(false);
+
+  const askers: unknown[] = [];
+  const question = { show: (asker?: string) => askers.push(asker) } as unknown as PageQuestion;
+  view.emit("dialog", question);
+  browser.layout(owner, "made", undefined, false);
+  view.emit("dialog", question);
+  expect(askers).toEqual(["garden.html"]);
+  browser.layout(owner, "made", place, true);
+
+  expect(await web.session.mayDo(view, "fullscreen", view.address)).toBe(false);
+  expect(page.contents.received("browser:shortcut")).toEqual([[{ id: "made", action: "expand" }]]);
+
+  const file = `${view.address}?${new URLSearchParams({ link: "../beds.html#roses" })}`;
+  view.wantWindow(file, { clicked: false });
+  view.wantWindow(news, { clicked: false });
+  view.wantWindow(file);
+  view.wantWindow(news);
+  await settled();
+  mayLeave = true;
+  view.wantWindow(shop);
+  await settled();
+  expect(page.contents.received("browser:file-link")).toEqual([
+    [{ id: "made", href: "../beds.html#roses" }],
+  ]);
+  expect(page.contents.received("browser:open-tab")).toEqual([
+    [{ sourceId: "made", url: shop, background: false }],
+  ]);
+});
+
+test("an agent's page gets no key that was meant for the page before it", async () => {
+  const view = await show("a");
+  view.focused = true;
+  await browser.openMade(owner, "made", { name: "a.html", html: "", hasNetwork: true });
+  browser.layout(owner, "made", place, true);
+  await settled();
+  expect(web.opened[1]?.placed?.state).toBe("shown");
+  expect(web.opened[1]?.done).not.toContain("focus");
 });

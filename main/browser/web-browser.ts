@@ -1,4 +1,4 @@
-import type { BrowserTabState } from "@zundra/protocol/records/browser";
+import type { BrowserTabState, MadePage } from "@zundra/protocol/records/browser";
 import type { ShellWindow } from "@zundra/shell/desktop-shell";
 import type { Cover, Views, WebPage, WebSession, WebView } from "@zundra/shell/views";
 import { inBackground } from "../in-background.ts";
@@ -6,6 +6,8 @@ import type { OpenWindow } from "../open-windows.ts";
 import { browserUrl } from "./browser-address.ts";
 import { BrowserTab, type TabSurroundings } from "./browser-tab.ts";
 import { followPage } from "./follow-page.ts";
+import { openMadePage } from "./made-page.ts";
+import { MadeViews } from "./made-views.ts";
 import { ProfileRules } from "./profile-rules.ts";
 import type { ShieldConfig } from "./shield.ts";
 import { runCommand } from "./tab-commands.ts";
@@ -15,7 +17,6 @@ import { WindowTabs } from "./window-tabs.ts";
 export const browserProfile = "zundra-browser";
 
 const maximumIdLength = 200;
-const notHere = "Web pages can’t be shown here.";
 const snapshotLimitMs = 350;
 
 export interface WebBrowserOptions extends Omit<TabSurroundings, "onIdle"> {
@@ -25,6 +26,8 @@ export interface WebBrowserOptions extends Omit<TabSurroundings, "onIdle"> {
   background: () => string;
   /** Asks the user whether a page may read the clipboard. */
   mayReadClipboard: (owner: OpenWindow, origin: string) => Promise<boolean>;
+  /** Asks the user whether a page without a network may lead to the address. */
+  mayLeave: (owner: OpenWindow, address: string) => Promise<boolean>;
 }
 
 /** Pages of the web beside the chats. A window only ever reaches its own. */
@@ -33,6 +36,7 @@ export class WebBrowser {
   readonly #surroundings: TabSurroundings;
   readonly #windows = new Map<OpenWindow, WindowTabs>();
   readonly #rules: ProfileRules;
+  readonly #madeViews: MadeViews;
 
   constructor(options: WebBrowserOptions) {
     this.#options = options;
@@ -42,6 +46,7 @@ export class WebBrowser {
       tabOf: (page) => this.tabOf(page),
       mayReadClipboard: options.mayReadClipboard,
     });
+    this.#madeViews = new MadeViews({ ...options, views: () => this.#views });
   }
 
   /**
@@ -73,6 +78,18 @@ export class WebBrowser {
     const tab = await tabs.add(id, () => this.#create(owner, id, background));
     tab.source = url;
     tab.load(url);
+    return tab.publish();
+  }
+
+  async openMade(owner: OpenWindow, id: string, page: MadePage): Promise<BrowserTabState> {
+    const { mayLeave } = this.#options;
+    const surroundings = this.#surroundings;
+    const tab = await this.#tabsOf(owner).add(id, async () => {
+      const { view, profile } = await this.#madeViews.take(owner.window);
+      view.on("loaded", () => this.#madeViews.prepareNext(owner.window));
+      const session = this.#views.session(profile);
+      return openMadePage({ id, owner, page, view, session, surroundings, mayLeave });
+    });
     return tab.publish();
   }
 
@@ -116,9 +133,7 @@ export class WebBrowser {
 
   /** What all pages of the web share. */
   get session(): WebSession {
-    const views = this.#options.views();
-    if (!views) throw new Error(notHere);
-    return views.session(browserProfile);
+    return this.#views.session(browserProfile);
   }
 
   /** The tab that a page or pop-up belongs to. */
@@ -172,6 +187,7 @@ export class WebBrowser {
   }
 
   stop(): void {
+    this.#madeViews.stop();
     for (const tabs of this.#windows.values()) tabs.close("*");
   }
 
@@ -183,14 +199,19 @@ export class WebBrowser {
   }
 
   async #createView(window: ShellWindow): Promise<WebView> {
-    const views = this.#options.views();
-    if (!views) throw new Error(notHere);
+    const views = this.#views;
     await this.#options.dress.shield.prepare();
     this.#rules.hold(views.session(browserProfile));
     return views.create(window, {
       profile: browserProfile,
       background: this.#options.background(),
     });
+  }
+
+  get #views(): Views {
+    const views = this.#options.views();
+    if (!views) throw new Error("Web pages can’t be shown here.");
+    return views;
   }
 
   #tabsOf(owner: OpenWindow): WindowTabs {
@@ -203,6 +224,7 @@ export class WebBrowser {
       window.contents.onLoadStarted(() => made.pageLeft());
       window.on("closed", () => {
         made.close("*");
+        this.#madeViews.drop(window);
         this.#windows.delete(owner);
       });
     }

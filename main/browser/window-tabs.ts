@@ -89,7 +89,7 @@ export class WindowTabs {
   /** The program's page is loaded anew. What the user has typed waits for it, and agents work on. */
   pageLeft(): void {
     for (const tab of this.all) {
-      if (tab.isKept || tab.automation) tab.hide();
+      if (tab.madeAs === undefined && (tab.isKept || tab.automation)) tab.hide();
       else this.close(tab.id);
     }
   }
@@ -98,7 +98,9 @@ export class WindowTabs {
     if (visible) this.hideOthers(tab.id);
     else this.#watchKeyboard(tab);
     tab.place(bounds, visible, covered);
-    if (visible && performance.now() - this.#keyboardLeft < successionMs) {
+    // What an agent made opens by itself, and must not get what is typed for another page.
+    const mayFollow = visible && tab.madeAs === undefined;
+    if (mayFollow && performance.now() - this.#keyboardLeft < successionMs) {
       this.#keyboardLeft = -Infinity;
       tab.takeKeyboard();
     }

@@ -69,6 +69,7 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
   ],
   webPages: [
     "browser:open",
+    "browser:open-made",
     "browser:layout",
     "browser:command",
     "browser:snapshot",

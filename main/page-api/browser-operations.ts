@@ -17,6 +17,7 @@ export interface BrowserOperationsOptions {
 
 type Answers = Handlers<
   | "browser:open"
+  | "browser:open-made"
   | "browser:layout"
   | "browser:command"
   | "browser:snapshot"
@@ -34,6 +35,7 @@ export function browserOperations(options: BrowserOperationsOptions): Answers {
   const { browser, agents, account, accounts, application, system } = options;
   return {
     "browser:open": ({ window }, id, address) => browser.open(window, id, address),
+    "browser:open-made": ({ window }, id, page) => browser.openMade(window, id, page),
     "browser:layout": ({ window }, id, bounds, visible, covered) =>
       browser.layout(window, id, bounds ?? undefined, visible, covered),
     async "browser:command"({ window }, id, action, argument) {

@@ -25,6 +25,8 @@ export interface FileOperationsOptions {
   /** Where pictures of the web come from. */
   web: PublicWeb;
   drafts: Pick<WindowDrafts, "attached">;
+  /** A page that an agent made is shown, which windows do better that can hold pages of the web. */
+  pageShown: () => void;
 }
 
 type FileChannel =
@@ -33,9 +35,13 @@ type FileChannel =
   | "chats:context-reference"
   | "chats:image"
   | "chats:media"
+  | "chats:open-page"
   | "chats:read-file"
   | "chats:read-html-preview-link"
   | "chats:reveal";
+
+/** Whatever else the system would run or open stays closed. */
+const isPage = (path: string) => /\.html?$/i.test(path);
 
 const changed = "Attachment selection was cancelled because the account or application changed.";
 
@@ -70,6 +76,11 @@ export function fileOperations(
       return found;
     }
   }
+  const placeOf = (name: string, path: string) =>
+    filesOf(name, async ({ scope }, chatId) => {
+      await scope.open(chatId);
+      return scope.file(chatId, path);
+    });
   const chooseFolder = async (window: Parameters<typeof shell.dialogs.chooseFiles>[0]) => {
     const chosen = await shell.dialogs.chooseFiles(window, { folders: true });
     return chosen?.[0];
@@ -108,20 +119,24 @@ export function fileOperations(
         addressOf(await previews.media(chatId, path), "blob"),
       ),
     "chats:read-file": (_page, name, path, how) =>
-      filesOf(name, async ({ previews }, chatId) =>
-        asPreview(await previews.readFilePreview(chatId, path, how ?? {})),
-      ),
+      filesOf(name, async ({ previews }, chatId) => {
+        const preview = await previews.readFilePreview(chatId, path, how ?? {});
+        if (isPage(preview.path)) options.pageShown();
+        return asPreview(preview);
+      }),
     "chats:read-html-preview-link": (_page, name, sourcePath, link) =>
       filesOf(name, async ({ previews }, chatId) => {
         const preview = await previews.readHtmlPreviewLink(chatId, sourcePath, link);
         return { ...asPreview(preview), fragment: preview.fragment };
       }),
+    async "chats:open-page"(_page, name, path) {
+      const file = await placeOf(name, path);
+      if (!isPage(file)) throw new UserError("error.invalidPath");
+      const problem = await shell.system.openPath(file);
+      if (problem) throw new Error(problem);
+    },
     async "chats:reveal"(_page, name, path) {
-      const file = await filesOf(name, async ({ scope }, chatId) => {
-        await scope.open(chatId);
-        return scope.file(chatId, path);
-      });
-      shell.system.revealFile(file);
+      shell.system.revealFile(await placeOf(name, path));
       return true as const;
     },
     async "chat-directories:add"(page, name, given) {

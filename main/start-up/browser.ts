@@ -1,4 +1,5 @@
 import type { EventArguments, EventChannel } from "@zundra/protocol/page-api/types";
+import { textStart } from "@zundra/protocol/values";
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import type { WebMenuRequest } from "@zundra/shell/views";
 import { steadyClock } from "@zundra/system/clock";
@@ -22,6 +23,8 @@ import { hasWantedWebPages, wantWebPages } from "../windows/web-pages.ts";
 import { type AgentPagesStart, openAgentPages } from "./agent-pages.ts";
 import type { EndsOfWork } from "./ends-of-work.ts";
 
+/** How much of an address is shown in a question about it. */
+const mostOfAddress = 300;
 const loadTimeoutMs = 20_000;
 const idleTtlMs = 5 * 60 * 1000;
 
@@ -58,6 +61,17 @@ export function openBrowser(options: BrowserStart) {
     });
     return answer === 1;
   };
+  const mayLeave = async ({ window }: OpenWindow, address: string) => {
+    const answer = await dialogs.showMessage(window, {
+      type: "question",
+      title: "Zundra",
+      message: t("local.canvas.leaveTo", { address: textStart(address, mostOfAddress) }),
+      buttons: [t("common.cancel"), t("request.openSite")],
+      defaultButton: 0,
+      cancelButton: 0,
+    });
+    return answer === 1;
+  };
   const tell = <Channel extends EventChannel>(
     owner: OpenWindow,
     channel: Channel,
@@ -87,6 +101,7 @@ export function openBrowser(options: BrowserStart) {
     onContextMenu: openMenu,
     openMail: (address) => inBackground(system.openAddress(address)),
     mayReadClipboard,
+    mayLeave,
   });
   const accounts = new BrowserAccounts({
     session: () => browser.session,

@@ -53,6 +53,7 @@ import { startupCheckWith } from "../workbench/provisioning/startup-check.ts";
 import { gatewayFunctions } from "../workbench/tools/gateway-functions.ts";
 import type { Workbench } from "../workbench/workbench.ts";
 import type { AgentSurroundings, WorkbenchOptions } from "../workbench/workbench-options.ts";
+import { wantWebPages } from "../windows/web-pages.ts";
 import type { openAccounts } from "./accounts.ts";
 import type { openBilling } from "./billing.ts";
 import type { ComputerRoom } from "./computer.ts";
@@ -345,6 +346,7 @@ export function openWorkbench(options: WorkbenchStart) {
         findChat,
         web: research.web,
         drafts: drafts.drafts,
+        pageShown: () => inBackground(wantWebPages(shell)),
       }),
       agentOperations({
         windows,

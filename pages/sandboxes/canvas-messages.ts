@@ -23,6 +23,13 @@ export interface CanvasRenderRequest {
   fragment: string;
   /** The preview stands in a conversation, as high as what it shows. */
   inline: boolean;
+}
+
+/** What a preview is told when it is made. */
+export interface PreviewOptions extends Pick<
+  CanvasRenderRequest,
+  "id" | "theme" | "fragment" | "inline"
+> {
   /** The user lets it reach others. */
   hasNetwork: boolean;
 }

@@ -160,6 +160,7 @@ beforeAll(async () => {
     onAccountPage: () => {},
     onContextMenu: () => {},
     openMail: () => {},
+    mayLeave: async () => false,
     mayReadClipboard: async () => false,
   });
   const windows = new OpenWindows();

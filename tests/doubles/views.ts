@@ -2,6 +2,7 @@ import type { CancellableEvent, Rectangle, ShellWindow } from "@zundra/shell/des
 import { cancellableEvent, Listeners } from "@zundra/shell/listeners";
 import type {
   EditCommand,
+  OwnDocument,
   PageProtocol,
   ViewOptions,
   Views,
@@ -243,6 +244,12 @@ export class FakeWebSession implements WebSession {
   #download: Judge<"onDownload"> | undefined;
   kept: WebCookie[] = [];
   readonly cleared: (string | undefined)[] = [];
+  /** By their addresses. */
+  readonly documents = new Map<string, OwnDocument>();
+
+  serve(address: string, document: OwnDocument): void {
+    this.documents.set(address, document);
+  }
 
   onRequest(judge: Judge<"onRequest">) {
     this.#request = judge;

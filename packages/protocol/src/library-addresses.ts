@@ -18,6 +18,15 @@ const addresses = libraries.flatMap((library) => [
   `${librariesServer}${library.folder}/*`,
 ]);
 
+const starts = libraries.flatMap((library) => [
+  ...packageServers.map((server) => `${server}${library.package}`),
+  `${librariesServer}${library.folder}/`,
+]);
+
+/** Whether it's one that also a page without a network reaches. */
+export const isLibraryAddress = (address: string): boolean =>
+  starts.some((start) => address.startsWith(start));
+
 /** What a server sends with a page that may reach nothing but its own server and known libraries. */
 export const closedNetworkHeaders: Readonly<Record<string, string>> = {
   "connection-allowlist": `(response-origin ${addresses.map((each) => `"${each}"`).join(" ")})`,

@@ -13,7 +13,10 @@ import type {
 export interface Views {
   /** The page has no address yet, and lies asleep until it is placed. It ends with its window. */
   create(window: ShellWindow, options: ViewOptions): Promise<WebView>;
-  /** What all pages of a profile share. Profiles outlive the program, but never see each other. */
+  /**
+   * What all pages of a profile share. Profiles never see each other, and outlive the program, but for those of
+   * views that leave nothing.
+   */
   session(profile: string): WebSession;
 }
 
@@ -21,6 +24,8 @@ export interface ViewOptions {
   profile: string;
   /** Such as "#2b2d31": shown until a page has drawn its own. */
   background: string;
+  /** The profile is this view's alone, and ends with it. The background is also that of its documents. */
+  leavesNothing?: boolean;
 }
 
 /** A tab's page, or that of a pop-up. */
@@ -238,7 +243,15 @@ export interface WebDownload {
   address: string;
 }
 
+/** A page that comes from the program, and from no server. */
+export interface OwnDocument {
+  html: string;
+  headers: Readonly<Record<string, string>>;
+}
+
 export interface WebSession {
+  /** Answers the address in the place of a server, also when its page is loaded anew. */
+  serve(address: string, document: OwnDocument): void;
   /** Each request then waits for the judge: without one they are faster. */
   onRequest(judge: (request: WebRequest) => "go" | "cancel" | { redirect: string }): Unsubscribe;
   /** Such as "clipboard-read". Without a judge the answer is no. */

@@ -4,8 +4,8 @@ import { cleanSvg } from "./clean-svg.ts";
 import { buildHtmlDocument } from "./preview-document.ts";
 
 /**
- * Shows pages and drawings that agents made, for the page that holds this one. Neither they nor what
- * is wrong with them is ever logged.
+ * Shows pages and drawings that agents made, for the page that holds this one. They come unasked, and have no network,
+ * with which they could carry something away. Neither they nor what is wrong with them is ever logged.
  */
 
 const element = (id: string) => document.getElementById(id)!;
@@ -24,24 +24,6 @@ const settle = (id: string, status: "ready" | "error") =>
   reply({ type: "zundra:canvas-result", id, status });
 
 const widths = { desktop: "100%", tablet: "768px", mobile: "390px" };
-
-/**
- * What is shown unasked may not carry anything away: until the user allows it, from then on
- * this page and all in it have no network, also where the browser doesn't know how to refuse it whole.
- */
-const withoutNetwork =
-  "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval' data: blob:; style-src 'unsafe-inline'; " +
-  "img-src data: blob:; font-src data:; media-src data: blob:; form-action 'none'";
-
-function leaveNetwork(): void {
-  const id = "without-network";
-  if (document.getElementById(id)) return;
-  const policy = document.createElement("meta");
-  policy.id = id;
-  policy.httpEquiv = "Content-Security-Policy";
-  policy.content = withoutNetwork;
-  document.head.append(policy);
-}
 
 function showColours({ theme, inline, foundation }: CanvasRenderRequest): void {
   const root = document.documentElement;
@@ -64,7 +46,10 @@ function showDrawing({ source, zoom }: CanvasRenderRequest): void {
 function showPage(request: CanvasRenderRequest): void {
   const { id, viewport } = request;
   htmlStage.style.width = widths[viewport] ?? widths.desktop;
-  const page = buildHtmlDocument(request);
+  const page = buildHtmlDocument(
+    { ...request, hasNetwork: false },
+    (id) => element(id).textContent,
+  );
   const onLoad = () => {
     if (id === activeId && !renderFailed) settle(id, "ready");
   };
@@ -77,7 +62,6 @@ function show(request: CanvasRenderRequest): void {
   renderFailed = false;
   const isDrawing = request.kind === "svg";
   try {
-    if (!request.hasNetwork) leaveNetwork();
     showColours(request);
     htmlWrap.hidden = isDrawing;
     svgWrap.hidden = !isDrawing;

@@ -1,6 +1,6 @@
 /** A library that previews may use without the network. */
 interface Library {
-  /** The element of this page that holds its text. */
+  /** The element of the canvas page that holds its text. */
   id: string;
   /** Where packages are served from, followed by the library's file. */
   cdn: RegExp;
@@ -42,6 +42,9 @@ export const libraries: readonly Library[] = [
   },
 ];
 
+/** Gives what stands in the canvas page under that id. */
+export type LibraryText = (id: string) => string;
+
 /** `document.write` and the end of a script element don't mix. */
 export const inlineScript = (code: string): string =>
   `<script>${code.replace(/<\/script/gi, String.raw`<\/script`)}</script>`;
@@ -49,11 +52,12 @@ export const inlineScript = (code: string): string =>
 const scriptElement = /<script\b[^>]*?\bsrc\s*=\s*(?:"([^"]*)"|'([^']*)')[^>]*>\s*<\/script\s*>/gi;
 
 /** The libraries that a page needs, and the page without its own ways to them. */
-export function withLibraries(source: string): { scripts: string; source: string } {
+export function withLibraries(
+  source: string,
+  textOf: LibraryText,
+): { scripts: string; source: string } {
   const used = libraries.filter(({ use }) => !use || use.test(source));
-  const scripts = used.map(({ id }) =>
-    inlineScript(document.getElementById(id)?.textContent ?? ""),
-  );
+  const scripts = used.map(({ id }) => inlineScript(textOf(id)));
   const isOurs = (address: string) => used.some(({ cdn }) => cdn.test(address));
   return {
     scripts: scripts.join(""),

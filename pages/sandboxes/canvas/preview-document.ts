@@ -1,7 +1,6 @@
-import type { CanvasColours, CanvasRenderRequest } from "../canvas-messages.ts";
-import { inlineScript, withLibraries } from "./libraries.ts";
+import type { CanvasColours, CanvasRenderRequest, PreviewOptions } from "../canvas-messages.ts";
+import { inlineScript, type LibraryText, withLibraries } from "./libraries.ts";
 import previewScript from "./preview/preview.ts?script";
-import type { PreviewOptions } from "./preview/preview-options.ts";
 
 const foundations: Record<CanvasRenderRequest["theme"], CanvasColours> = {
   light: { canvas: "#ffffff", text: "#1d2129", muted: "#636c7d" },
@@ -39,16 +38,25 @@ const attribute = (value: unknown) =>
   JSON.stringify(value).replaceAll("&", "&amp;").replaceAll('"', "&quot;").replaceAll("<", "&lt;");
 
 /** A page with all that it needs to live in a sandbox, as a document of its own. */
-export function buildHtmlDocument(request: CanvasRenderRequest): string {
-  const { id, theme, fragment, inline } = request;
+export function buildHtmlDocument(
+  request: PreviewOptions & Pick<CanvasRenderRequest, "source" | "foundation">,
+  libraryText: LibraryText,
+): string {
+  const { id, theme, fragment, inline, hasNetwork } = request;
   const isDark = theme === "dark";
   const given = Object.entries(request.foundation).filter(([, colour]) => colour);
   const colours = { ...foundations[isDark ? "dark" : "light"], ...Object.fromEntries(given) };
-  const { scripts, source } = withLibraries(request.source);
+  const { scripts, source } = withLibraries(request.source, libraryText);
 
   const isFull = fullDocument.test(source);
   const padding = isFull && styled.test(source) ? "0" : "18px 22px";
-  const options: PreviewOptions = { id, theme: isDark ? "dark" : "light", fragment, inline };
+  const options: PreviewOptions = {
+    id,
+    theme: isDark ? "dark" : "light",
+    fragment,
+    inline,
+    hasNetwork,
+  };
   const control = inlineScript(previewScript).replace(
     "<script>",
     () => `<script data-options="${attribute(options)}">`,

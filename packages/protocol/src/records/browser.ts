@@ -37,10 +37,22 @@ export const browserTabStateSchema = record({
     }),
   ),
   error: z.optional(z.string()),
+  /** Of a page that an agent made. */
+  scriptFailed: z.optional(z.boolean()),
   /** Whose agent works in it. */
   chatId: z.optional(z.string()),
 });
 export type BrowserTabState = z.infer<typeof browserTabStateSchema>;
+
+/** A page that an agent made, with all that it needs. */
+export const madePageSchema = z.object({
+  /** That of its file: what the page calls itself could be anybody's. */
+  name: z.string(),
+  html: z.string(),
+  /** The user lets it reach others. */
+  hasNetwork: z.boolean(),
+});
+export type MadePage = z.infer<typeof madePageSchema>;
 
 /** Where a tab's view lies in the window, in page pixels. */
 export const viewBoundsSchema = z.object({

@@ -27,6 +27,9 @@ const unwanted = [
   "Translate",
 ];
 
+/** Lets a page say that what is in its frames may not take the keyboard by itself. */
+export const keyboardFeature = "BlockingFocusWithoutUserActivation";
+
 const switches = [
   "--remote-debugging-pipe",
   // Sites take a browser that is driven by a program for no user's. Where an agent drives, they still learn it.
@@ -43,6 +46,7 @@ const switches = [
   "--disable-sync",
   "--disable-breakpad",
   `--disable-features=${unwanted.join()}`,
+  `--enable-features=${keyboardFeature}`,
   // The profile holds no passwords; asking the system's key ring would stop the first start.
   "--password-store=basic",
   "--use-mock-keychain",

@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Session } from "../browser/connection.ts";
+import { keyboardFeature } from "../browser/launch.ts";
 import { changePreferences } from "../browser/preferences.ts";
 import { noIcon } from "../browser/no-icon.ts";
 import { withoutStarters } from "./system-data.ts";
@@ -79,7 +80,9 @@ export class HostApp {
     this.#memory = memory;
     this.#server = server;
     this.usable = memory.storage === "host";
-    this.switches = ["--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,UnframedIwa"];
+    const features = ["IsolatedWebApps", "IsolatedWebAppDevMode", "UnframedIwa", keyboardFeature];
+    // The last of such switches alone counts.
+    this.switches = [`--enable-features=${features.join()}`];
     // It has the port of the day on which it was installed.
     this.hostRules = this.usable ? [`MAP ${memory.server} 127.0.0.1:${portOf(server)}`] : [];
     this.environment = withoutStarters(join(profileFolder, "system-data"));

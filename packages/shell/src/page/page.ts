@@ -350,6 +350,9 @@ export class Page {
         if (params.type === "beforeunload") this.#answerWhetherToLeave();
         else if (this.#insistence.asks(String(params.frameId))) {
           this.#sessionOfFrame.get(String(params.frameId))?.tell("Page.crash");
+        } else if (!this.#options.host) {
+          // The program has dialogs of its own: here a file in one of its frames would ask in its name.
+          this.session.tell("Page.handleJavaScriptDialog", { accept: false });
         }
         break;
       case "Page.javascriptDialogClosed":

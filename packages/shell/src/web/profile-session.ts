@@ -2,6 +2,7 @@ import type { Session } from "../browser/connection.ts";
 import type { Unsubscribe } from "../desktop-shell.ts";
 import { Listeners } from "../listeners.ts";
 import type {
+  OwnDocument,
   RequestKind,
   WebCookie,
   WebDownload,
@@ -52,6 +53,7 @@ export class ProfileSession implements WebSession {
   readonly #options: Options;
   readonly #requests = new Set<{ judge: RequestJudge }>();
   readonly #permissions = new Set<{ judge: PermissionJudge }>();
+  readonly #documents = new Map<string, OwnDocument>();
   readonly #downloads = new Set<{ target: DownloadTarget }>();
   readonly #downloadEnded = new Listeners<[WebPage, Ended]>();
   readonly onDownloadEnded = this.#downloadEnded.add;
@@ -63,6 +65,14 @@ export class ProfileSession implements WebSession {
   /** Whether every request must wait for an answer. */
   get judges(): boolean {
     return this.#requests.size > 0;
+  }
+
+  serve(address: string, document: OwnDocument): void {
+    this.#documents.set(address, document);
+  }
+
+  documentAt(address: string): OwnDocument | undefined {
+    return this.#documents.get(address);
   }
 
   onRequest(judge: RequestJudge): Unsubscribe {

@@ -4,7 +4,8 @@ import type { ShellWindow } from "../desktop-shell.ts";
 import type { HostWindow } from "../host/host-window.ts";
 import type { HostWords } from "../in-page/host/messages.ts";
 import type { KeyPress } from "../in-page/overlay/menu-keys.ts";
-import type { ViewOptions, Views, WebRequest } from "../views.ts";
+import { inBase64 } from "../page/parcels.ts";
+import type { OwnDocument, ViewOptions, Views, WebRequest } from "../views.ts";
 import { type BrowserIdentity, readIdentity } from "./browser-identity.ts";
 import { Downloads } from "./downloads.ts";
 import { kindOf, ProfileSession } from "./profile-session.ts";
@@ -93,7 +94,8 @@ export class ShellViews implements Views {
     this.#hold();
   }
 
-  async create(window: ShellWindow, { profile, background }: ViewOptions): Promise<FrameView> {
+  async create(window: ShellWindow, options: ViewOptions): Promise<FrameView> {
+    const { profile, leavesNothing = false } = options;
     const host = this.#options.hostOf(window);
     if (!host) throw new Error("The window can’t hold pages of the web.");
     host.tell("setWords", this.#options.words());
@@ -102,17 +104,17 @@ export class ShellViews implements Views {
     this.#identity ??= await readIdentity(window, this.#browser?.userAgent() ?? "").catch(
       () => undefined,
     );
-    const { id, guest } = await host.add({ kind: "tab", partition: profile }, (message) =>
-      view.observe(message),
-    );
+    const frame = { kind: "tab", partition: profile, leavesNothing } as const;
+    const { id, guest } = await host.add(frame, (message) => view.observe(message));
     const view = new FrameView(
       this.#optionsFor({ window, host, frame: id, guest, profile }),
-      background,
+      options,
     );
     this.#pages.add(view);
     const stop = window.on("closed", () => view.end());
     view.on("destroyed", stop);
     await view.prepare();
+    if (leavesNothing) view.on("destroyed", () => this.#profiles.delete(profile));
     return view;
   }
 
@@ -172,6 +174,11 @@ export class ShellViews implements Views {
       (page?.mayLoad(request.url, frameId, redirectedRequestId !== undefined) ?? true);
     if (!mayLoad) {
       browser?.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      return;
+    }
+    const own = page && isDocument && this.session(page.profile).documentAt(request.url);
+    if (own) {
+      browser?.sendBody("Fetch.fulfillRequest", ...answerWith(requestId, own)).catch(() => {});
       return;
     }
     const { Referer: referrer = "", Origin: origin = "" } = request.headers;
@@ -257,6 +264,17 @@ export class ShellViews implements Views {
       setTimeout(() => empty.close(), emptyPageTime).unref();
     }
   }
+}
+
+function answerWith(requestId: string, { html, headers }: OwnDocument) {
+  const all = {
+    "content-type": "text/html; charset=utf-8",
+    "cache-control": "no-store",
+    ...headers,
+  };
+  const responseHeaders = Object.entries(all).map(([name, value]) => ({ name, value }));
+  const answer = { requestId, responseCode: 200, responseHeaders };
+  return [answer, inBase64(Buffer.from(html))] as const;
 }
 
 /** Where an answer leads, if the browser doesn't load that itself. */

@@ -1,5 +1,5 @@
 import type { FrameMessage } from "../host/host-window.ts";
-import type { Cover, ViewState, WebView } from "../views.ts";
+import type { Cover, ViewOptions, ViewState, WebView } from "../views.ts";
 import { PageFind } from "./page-find.ts";
 import { FramePage, type PageOptions } from "./web-page.ts";
 
@@ -13,10 +13,13 @@ export class FrameView extends FramePage implements WebView {
   #muted = false;
   #audible = false;
   #background: string;
+  /** Documents have the background, too, where they say nothing. */
+  readonly #isGround: boolean;
 
-  constructor(options: PageOptions, background: string) {
+  constructor(options: PageOptions, { background, leavesNothing = false }: ViewOptions) {
     super(options);
     this.#background = background;
+    this.#isGround = leavesNothing;
     this.#tellBackground();
   }
 
@@ -77,5 +80,11 @@ export class FrameView extends FramePage implements WebView {
 
   #tellBackground(): void {
     this.options.host.tell("setBackground", this.options.frame, this.#background);
+    if (!this.#isGround) return;
+    // Of six digits.
+    const [r, g, b] = [1, 3, 5].map((at) =>
+      Number.parseInt(this.#background.slice(at, at + 2), 16),
+    );
+    this.session.tell("Emulation.setDefaultBackgroundColorOverride", { color: { r, g, b } });
   }
 }

@@ -1,6 +1,6 @@
 import { findSlides, slideSize, slideTitle } from "./deck-slides.ts";
 import { deckIcons, deckStyle } from "./deck-style.ts";
-import { whenRead } from "./preview-options.ts";
+import { whenRead } from "./page-around.ts";
 
 const twoDigits = (number: number) => String(number).padStart(2, "0");
 

@@ -10,7 +10,7 @@ html:has(> .zundra-deck-body), .zundra-deck-body {
   font-family: system-ui, "PingFang SC", "Hiragino Sans GB", "Microsoft YaHei UI", sans-serif;
 }
 [data-theme="dark"] #zundra-deck-root { --zundra-deck-bg: #242936; }
-#zundra-deck-stage { position: absolute; inset: 0; display: grid; place-items: center; padding: 18px 18px 66px; box-sizing: border-box; overflow: hidden; }
+#zundra-deck-stage { position: absolute; inset: 0; display: grid; grid-template: 100% / 100%; place-items: center; padding: 18px 18px 66px; box-sizing: border-box; overflow: hidden; }
 #zundra-deck-viewport {
   position: relative; flex: none; width: 1280px; height: 720px; border-radius: 12px; overflow: hidden;
   background: #fff; box-shadow: 0 0 0 1px rgb(0 0 0 / 8%), 0 8px 32px rgb(0 0 0 / 16%);

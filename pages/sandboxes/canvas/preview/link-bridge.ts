@@ -1,4 +1,4 @@
-import { tell, whenRead } from "./preview-options.ts";
+import { isAlone, tell, whenRead } from "./page-around.ts";
 
 function decoded(name: string): string {
   try {
@@ -20,6 +20,30 @@ function scrollToFragment(fragment: string): void {
 
 const leadsOutside = /^(?:[a-z][a-z\d+.-]*:|\/\/)/i;
 
+const openWindow = open.bind(window);
+
+/** Asks the program for another page. It follows only what its user has pressed. */
+function leadTo(href: string): void {
+  const address = leadsOutside.test(href)
+    ? href
+    : `${location.origin}/?${new URLSearchParams({ link: href })}`;
+  openWindow(address, "_blank", "noopener");
+}
+
+/** A page in a view of its own stays there: its tab has the name of its file. */
+function stay(): void {
+  navigation.addEventListener("navigate", (event) => {
+    const { destination, navigationType, formData } = event;
+    const { origin, pathname, href } = new URL(destination.url);
+    const isOurs = !destination.sameDocument && navigationType !== "reload";
+    if (!isOurs || !origin.startsWith("http")) return;
+    event.preventDefault();
+    const isItself = origin === location.origin && pathname === "/";
+    if (isItself || formData) return;
+    leadTo(origin === location.origin ? href.slice(origin.length + 1) : href);
+  });
+}
+
 /**
  * A preview doesn't have the address of its file, so whoever shows it finds out where a relative
  * link leads.
@@ -33,7 +57,9 @@ export function installHtmlNavigation(id: string, fragment: string): void {
     if (leadsOutside.test(href)) return;
     event.preventDefault();
     if (href === "" || href.startsWith("#")) scrollToFragment(href.slice(1));
+    else if (isAlone) leadTo(href);
     else tell({ type: "zundra:html-navigate", id, href });
   });
+  if (isAlone) stay();
   if (fragment) whenRead(() => requestAnimationFrame(() => scrollToFragment(fragment)));
 }

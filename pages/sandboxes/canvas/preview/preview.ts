@@ -1,7 +1,7 @@
 import { initZundraDeckPlayer } from "./deck-player.ts";
 import { followChartSizes } from "./echarts-size.ts";
 import { installHtmlNavigation } from "./link-bridge.ts";
-import type { PreviewOptions } from "./preview-options.ts";
+import type { PreviewOptions } from "../../canvas-messages.ts";
 import { reportChartState, reportErrors, reportSize } from "./reporters.ts";
 import { standInForStorage } from "./storage-shim.ts";
 
@@ -14,7 +14,7 @@ root.classList.toggle("dark", options.theme === "dark");
 root.dataset.inline = String(options.inline);
 
 // Without network the browser would end every preview as soon as one began to call another browser.
-if (options.inline) {
+if (!options.hasNetwork) {
   Reflect.deleteProperty(globalThis, "RTCPeerConnection");
   Reflect.deleteProperty(globalThis, "webkitRTCPeerConnection");
 }

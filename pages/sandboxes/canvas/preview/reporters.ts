@@ -1,4 +1,4 @@
-import { tell, whenRead } from "./preview-options.ts";
+import { tell, whenRead } from "./page-around.ts";
 
 interface ChartLibrary {
   register: (plugin: unknown) => void;
@@ -30,7 +30,10 @@ export function reportChartState(): void {
 }
 
 export function reportErrors(): void {
-  addEventListener("error", () => tell({ type: "zundra:html-error" }));
+  addEventListener("error", () => {
+    document.documentElement.dataset.zundraFailed = "true";
+    tell({ type: "zundra:html-error" });
+  });
 }
 
 const unseen = "script, style, link, template";

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
-import type { RefObject } from "react";
+import type { ReactNode, RefObject } from "react";
+import { isLibraryAddress } from "@zundra/protocol/library-addresses";
 import { readCanvasNews } from "../../../sandboxes/canvas-messages.ts";
 import type { CanvasNews, CanvasRenderRequest } from "../../../sandboxes/canvas-messages.ts";
 import { useDiagramColours } from "../../content/diagrams/diagram-colours.ts";
@@ -11,6 +12,7 @@ import { lateView } from "../../kit/late-view.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { NetworkNote } from "../network-note.tsx";
+import { MadePage } from "./made-page.tsx";
 import "./canvas-frame.css";
 
 export interface CanvasFrameProps extends Pick<
@@ -47,33 +49,61 @@ const SharedStage = lateView(async () => (await import("./shared-stage.tsx")).Sh
 /** An agent's page or drawing, where it can reach nothing of the program. */
 export function CanvasFrame(props: CanvasFrameProps) {
   const { store } = useWorkspace();
-  const { source, reloadKey, autoHeight = false } = props;
+  const { kind, source, reloadKey, autoHeight = false, item } = props;
   /** The page that the user lets reach the network. What an agent makes of it later must ask again. */
   const [allowed, setAllowed] = useState<string>();
   if (store.api?.shareRuntime) return <SharedStage {...props} />;
-  const hasNetwork = !autoHeight && allowed === source;
+  const isPage = kind === "html" && !autoHeight;
+  const hasNetwork = allowed === source;
+  const needsNetwork = isPage && !hasNetwork && leadsOutside(source);
+  if (isPage && store.browser.isThere) {
+    return (
+      <MadePage {...props} className={classOf(props)} hasNetwork={hasNetwork}>
+        {needsNetwork && <NetworkNote allow={() => setAllowed(source)} />}
+      </MadePage>
+    );
+  }
+  const { openPage } = store.api?.chats ?? {};
+  const { chatId, filePath } = item ?? {};
+  // With a network a frame of ours could carry away what is typed after a press in it.
+  const openOutside =
+    openPage &&
+    chatId &&
+    filePath &&
+    (() => void openPage(chatId, filePath).catch(store.notices.notifyError));
   return (
     <Stage
-      key={`${reloadKey} ${autoHeight} ${hasNetwork}`}
+      key={`${reloadKey} ${autoHeight}`}
       {...props}
-      hasNetwork={hasNetwork}
-      allowNetwork={() => setAllowed(source)}
+      note={needsNetwork && <NetworkNote allow={openOutside || undefined} />}
     />
   );
 }
 
 interface StageProps extends CanvasFrameProps {
-  hasNetwork: boolean;
-  allowNetwork: () => void;
+  note: ReactNode;
 }
 
+const classOf = (props: CanvasFrameProps) =>
+  [
+    "canvas-sandbox-stage",
+    `viewport-${props.viewport}`,
+    ...(isChartStage(props) ? ["is-chart-stage"] : []),
+  ].join(" ");
+
+const outsideAddresses = /\b(?:https?|wss?):\/\/[^\s"'<>]*/gi;
 /** The names of drawings' and pages' own languages look like addresses. */
-const outsideAddress = /\b(?:https?|wss?):\/\/(?!www\.w3\.org\/)/i;
+const languageNames = /^https?:\/\/www\.w3\.org\//i;
+
+const leadsOutside = (source: string) =>
+  [...source.matchAll(outsideAddresses)].some(
+    ([address]) => !languageNames.test(address) && !isLibraryAddress(address),
+  );
 
 const heights = { first: 320, least: 120, most: 2400 };
 
 function Stage(props: StageProps) {
-  const { kind, source, viewport, autoHeight = false, hasNetwork, allowNetwork } = props;
+  const { source, autoHeight = false, note } = props;
   const { t } = useTranslation();
   const place = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLIFrameElement>(null);
@@ -105,29 +135,24 @@ function Stage(props: StageProps) {
   };
   useRendering(isLoaded ? frame : undefined, props, hear);
 
-  const classes = ["canvas-sandbox-stage", `viewport-${viewport}`];
-  if (isChartStage(props)) classes.push("is-chart-stage");
-  const sandbox = autoHeight
-    ? "allow-scripts"
-    : "allow-scripts allow-forms allow-modals allow-pointer-lock";
+  const sandbox = autoHeight ? "allow-scripts" : "allow-scripts allow-forms allow-pointer-lock";
   return (
     <div
       ref={place}
-      className={classes.join(" ")}
+      className={classOf(props)}
       data-canvas-state={state}
       style={autoHeight ? { height } : undefined}
     >
-      {kind === "html" && !autoHeight && !hasNetwork && outsideAddress.test(source) && (
-        <NetworkNote allow={allowNetwork} />
-      )}
+      {note}
       {isNear && (
         <iframe
           ref={frame}
           // What is shown unasked could send away what it holds.
-          src={hasNetwork ? "assets/canvas.html" : "assets/canvas.html?offline"}
+          src="assets/canvas.html?offline"
           title={t("canvas.preview")}
           sandbox={sandbox}
-          allow={autoHeight ? undefined : "fullscreen"}
+          // Otherwise it takes the keys that are meant for the message.
+          allow="focus-without-user-activation 'none'"
           onLoad={() => setLoaded(true)}
           onError={() => setState("error")}
         />
@@ -150,7 +175,6 @@ function useRendering(
   hear: (news: CanvasNews) => void,
 ): void {
   const { kind, source, viewport, zoom, fragment = "", autoHeight: inline = false } = props;
-  const { hasNetwork } = props;
   const { ground, text, soft, isDark } = useDiagramColours();
   const newest = useRef(hear);
   useEffect(() => {
@@ -170,7 +194,6 @@ function useRendering(
       zoom,
       fragment,
       inline,
-      hasNetwork,
     };
     const onMessage = (event: MessageEvent) => {
       const news = event.source === page ? readCanvasNews(event.data) : undefined;
@@ -182,18 +205,5 @@ function useRendering(
       clearTimeout(timer);
       removeEventListener("message", onMessage);
     };
-  }, [
-    frame,
-    kind,
-    source,
-    viewport,
-    zoom,
-    fragment,
-    inline,
-    hasNetwork,
-    ground,
-    text,
-    soft,
-    isDark,
-  ]);
+  }, [frame, kind, source, viewport, zoom, fragment, inline, ground, text, soft, isDark]);
 }

@@ -1,5 +1,12 @@
 import type { BrowserTabState } from "@zundra/protocol/records/browser";
-import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
+import {
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
 import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
@@ -26,6 +33,7 @@ const addressOf = ({ url, subtitle = "" }: CanvasItem) =>
 /** A page of the web as a browser shows it. It lives in the main process, and is seen through its stage. */
 export function CanvasWebTab({ item, onOpenExternally, hasBar = true }: CanvasWebTabProps) {
   const { store } = useWorkspace();
+  const { t } = useTranslation();
   const { browser } = store;
   const id = browser.browserTabIdFor(item);
   const address = addressOf(item);
@@ -66,8 +74,14 @@ export function CanvasWebTab({ item, onOpenExternally, hasBar = true }: CanvasWe
         tab={tab}
         isOpen={isOpen}
         onWidth={setWidth}
+        openAgain={() => void browser.openPage(id, tab.url)}
         openExternally={openExternally && (() => openExternally(tab.url || address))}
-      />
+      >
+        <output className="canvas-empty-state">
+          <span className="spinner" />
+          {t("browser.opening")}
+        </output>
+      </WebStage>
     </>
   );
 }
@@ -108,14 +122,22 @@ function useOpenPage(id: string, item: CanvasItem, keepsPage: boolean): boolean 
 const isSameAddress = (one: string, other: string) =>
   URL.canParse(one) && URL.canParse(other) && new URL(one).href === new URL(other).href;
 
+const ignore = () => {};
+
 interface WebStageProps {
   tab: BrowserTabState;
   isOpen: boolean;
-  onWidth: (width: number) => void;
-  openExternally: (() => void) | undefined;
+  /** After it couldn't be opened. */
+  openAgain: () => void;
+  onWidth?: (width: number) => void;
+  openExternally?: (() => void) | undefined;
+  /** Stands there until there is something to see of the page. */
+  children?: ReactNode;
 }
 
-function WebStage({ tab, isOpen, onWidth, openExternally }: WebStageProps) {
+/** Where a page of the web is seen that lives in the main process. */
+export function WebStage(props: WebStageProps) {
+  const { tab, isOpen, openAgain, onWidth = ignore, openExternally, children } = props;
   const { store } = useWorkspace();
   const { t } = useTranslation();
   const stage = useRef<HTMLElement>(null);
@@ -154,11 +176,7 @@ function WebStage({ tab, isOpen, onWidth, openExternally }: WebStageProps) {
             <button
               type="button"
               className="button primary"
-              onClick={() =>
-                isOpen
-                  ? store.browser.command(id, "reload")
-                  : void store.browser.openPage(id, tab.url)
-              }
+              onClick={() => (isOpen ? store.browser.command(id, "reload") : openAgain())}
             >
               {t("browser.reload")}
             </button>
@@ -170,12 +188,7 @@ function WebStage({ tab, isOpen, onWidth, openExternally }: WebStageProps) {
           </div>
         </div>
       )}
-      {!error && !hasDocument && (
-        <output className="canvas-empty-state">
-          <span className="spinner" />
-          {t("browser.opening")}
-        </output>
-      )}
+      {!error && !hasDocument && children}
     </section>
   );
 }

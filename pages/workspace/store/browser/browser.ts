@@ -1,6 +1,6 @@
 import type { Translate } from "@zundra/localization/strings";
 import type { EventArguments } from "@zundra/protocol/page-api/types";
-import type { BrowserTabState } from "@zundra/protocol/records/browser";
+import type { BrowserTabState, MadePage } from "@zundra/protocol/records/browser";
 import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { browserViewKey, upsertCanvasTab } from "../../facts/artifacts/canvas-items.ts";
 import { setSourceTitles } from "../../facts/links/source-titles.ts";
@@ -118,21 +118,12 @@ export class Browser {
   };
 
   /** Brings the page to life, or finds it as it was left. False when it can't be opened. */
-  readonly openPage = async (id: string, address: string): Promise<boolean> => {
-    const { api } = this.#options;
-    if (!this.#tabs.has(id)) this.#keep(unknownTab(id, address));
-    const before = this.#tabs.get(id);
-    try {
-      const opened = await api?.browser?.open?.(id, address);
-      if (!opened) throw new Error("The program has no browser.");
-      // What the page has told meanwhile is newer.
-      if (this.#tabs.get(id) === before) this.tabChanged(opened);
-      return true;
-    } catch {
-      this.#fail(id, address);
-      return false;
-    }
-  };
+  readonly openPage = (id: string, address: string): Promise<boolean> =>
+    this.#open(id, address, (api) => api.open?.(id, address));
+
+  /** The same for a page that an agent made. */
+  readonly openMadePage = (id: string, page: MadePage): Promise<boolean> =>
+    this.#open(id, "", (api) => api.openMade?.(id, page));
 
   /** What can't be done is told, and the page stays as it is. */
   readonly command = (id: string, action: string, argument?: unknown): void => {
@@ -175,6 +166,12 @@ export class Browser {
   }: Pick<EventArguments<"browser:quote">[0], "url" | "title" | "text">): void => {
     const { state, canvas } = this.#options;
     const { canvasItem, selected } = state.getSnapshot();
+    // Without an address it's what stands in the shown file.
+    if (!url && canvasItem) {
+      canvas.quoteCanvasToDraft(canvasItem, text);
+      focusPrompt();
+      return;
+    }
     const shown = canvasItem?.kind === "web" ? canvasItem : undefined;
     const title = given.trim() || shown?.title || url;
     const page: CanvasItem = shown ?? {
@@ -198,6 +195,26 @@ export class Browser {
 
   forgetAccount(): void {
     this.#tabs.clear();
+  }
+
+  async #open(
+    id: string,
+    address: string,
+    ask: (api: NonNullable<WorkspaceApi["browser"]>) => Promise<BrowserTabState> | undefined,
+  ): Promise<boolean> {
+    const { api } = this.#options;
+    if (!this.#tabs.has(id)) this.#keep(unknownTab(id, address));
+    const before = this.#tabs.get(id);
+    try {
+      const opened = api?.browser && (await ask(api.browser));
+      if (!opened) throw new Error("The program has no browser.");
+      // What the page has told meanwhile is newer.
+      if (this.#tabs.get(id) === before) this.tabChanged(opened);
+      return true;
+    } catch {
+      this.#fail(id, address);
+      return false;
+    }
   }
 
   #keep(tab: BrowserTabState): void {

@@ -3,6 +3,7 @@ import {
   browserAccountSchema,
   browserHandoverSchema,
   browserTabStateSchema,
+  madePageSchema,
   viewCoverSchema,
 } from "../../records/browser.ts";
 import { record } from "../../records/record.ts";
@@ -28,6 +29,8 @@ export const browser = {
     z.array(record({ url: z.string(), title: z.optional(z.string()) })),
   ),
   open: call("browser:open", [tabId, { address: path }], browserTabStateSchema),
+  /** Shows a page that an agent made, in a tab that is placed and closed like any other. */
+  openMade: call("browser:open-made", [tabId, { page: madePageSchema }], browserTabStateSchema),
   /** Places or hides the tab's view. What of the page lies above it, such as an open menu, is `covered`. */
   layout: post("browser:layout", [
     tabId,
@@ -50,14 +53,16 @@ export const browser = {
     "browser:open-tab",
     record({ sourceId: z.string(), url: z.string(), background: z.boolean() }),
   ),
-  /** The user quotes a page, or the text selected in it. */
+  /** The user follows a link of a page that an agent made. It leads to another file. */
+  onFileLink: event("browser:file-link", record({ id: z.string(), href: z.string() })),
+  /** The user quotes a page, or the text selected in it. The shown file has no address. */
   onQuote: event(
     "browser:quote",
     record({ id: z.string(), url: z.string(), title: z.string(), text: z.optional(z.string()) }),
   ),
   onShortcut: event(
     "browser:shortcut",
-    record({ id: z.string(), action: z.enum(["find", "focus-address", "close-tab"]) }),
+    record({ id: z.string(), action: z.enum(["find", "focus-address", "close-tab", "expand"]) }),
   ),
   onReveal: event("browser:reveal", record({ id: z.string(), url: z.string() })),
   /** An agent needs the user. */

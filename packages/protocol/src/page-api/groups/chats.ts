@@ -154,6 +154,8 @@ export const chats = {
   ),
   /** Shows the file in the system's file manager. */
   reveal: call("chats:reveal", [chatId, file], z.literal(true)),
+  /** Shows a page that an agent made in the user's own browser, which gives it a network. */
+  openPage: call("chats:open-page", [chatId, file], nothing),
   /** Null when cancelled. */
   chooseFolder: call("scope:choose", [], z.nullable(z.string())),
   onEvent: event("workbench:event", workbenchEventSchema),

@@ -198,7 +198,8 @@ function listen(frame: Frame): void {
   element.addEventListener("dialog", (event) => {
     const asked = event as DialogEvent;
     event.preventDefault();
-    if (frame.isSilent) {
+    // The program has dialogs of its own: here a file in one of its frames would ask in its name.
+    if (frame.isSilent || kind === "program") {
       asked.dialog.cancel();
       return;
     }
@@ -279,10 +280,10 @@ end.style.outline = "none";
 end.addEventListener("focus", () => giveFocus(program().element));
 
 const host: HostCalls = {
-  add(id, { kind, partition, question, size, opener }) {
+  add(id, { kind, partition, leavesNothing, question, size, opener }) {
     const element = document.createElement("controlledframe") as ControlledFrame;
     const frame: Frame = { id, kind, element, zoom: 1, opener };
-    element.partition = `persist:${partition}`;
+    element.partition = leavesNothing ? partition : `persist:${partition}`;
     element.style.cssText = `border: 0; z-index: ${heights[kind]}`;
     listen(frame);
     frames.set(id, frame);

@@ -36,6 +36,8 @@ export type FrameAct =
 export interface NewFrame {
   kind: FrameKind;
   partition: string;
+  /** What its pages store goes with them. */
+  leavesNothing?: boolean;
   /** Of a pop-up: the window that its opener wanted, and how large its panel is. */
   question?: number;
   size?: { width: number; height: number };

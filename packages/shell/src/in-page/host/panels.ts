@@ -92,7 +92,8 @@ export function askQuestion(
   const ok = element("button", "main", words.ok);
   const buttons = element("div", "buttons");
   buttons.append(...(messageType === "alert" ? [ok] : [cancel, ok]));
-  const host = URL.canParse(url) ? new URL(url).host : "";
+  // A page that has no host has another name at least.
+  const host = (URL.canParse(url) && new URL(url).host) || url;
   panel.append(element("div", "origin", asker ?? host), element("div", "message", messageText));
   if (messageType === "prompt") panel.append(field);
   panel.append(buttons);
@@ -107,8 +108,12 @@ export function askQuestion(
   });
   panel.addEventListener("focusin", entered);
   document.body.append(panel);
-  panel.style.left = `${Math.max(16, page.x + (page.width - panel.offsetWidth) / 2)}px`;
-  panel.style.top = `${Math.max(16, page.y + Math.min(80, page.height / 4))}px`;
+  // Beside its page it would pass for a question of somebody else.
+  panel.style.maxWidth = `${page.width}px`;
+  panel.style.maxHeight = `${page.height}px`;
+  const top = Math.min(80, page.height / 4, page.height - panel.offsetHeight);
+  panel.style.left = `${page.x + (page.width - panel.offsetWidth) / 2}px`;
+  panel.style.top = `${page.y + top}px`;
   return {
     remove: () => panel.remove(),
     setShown: (isShown) => (panel.hidden = !isShown),
