@@ -1,3 +1,4 @@
+import type { TurnItem } from "@zundra/protocol/records/turn";
 import type { Browser } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { accessibilityProblems } from "../accessibility-problems.ts";
@@ -208,4 +209,15 @@ test("a missing picture takes little room, and a film written as a picture is pl
   await missing.getByText("Image preview isn't available").waitFor();
   expect((await missing.boundingBox())?.height).toBeLessThan(100);
   await page.getByRole("article", { name: "A river" }).waitFor();
+});
+
+test("what was stored wrongly costs its own place, and no more", async () => {
+  const damaged = { ...ranCommand, tool: 5, items: null } as unknown as TurnItem;
+  const turns = [finishedTurn(1, { items: [damaged] }), finishedTurn(2), finishedTurn(3)];
+  Object.assign(turns[1] ?? {}, { error: 5 });
+  const { page } = await opened(turns);
+  await page.getByText("This part of the chat can’t be displayed.").waitFor();
+  await page.getByText("Answer 1.").first().waitFor();
+  await page.getByText("Answer 3.").first().waitFor();
+  expect(await page.locator("#prompt").isVisible()).toBe(true);
 });

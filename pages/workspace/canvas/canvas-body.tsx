@@ -1,6 +1,7 @@
 import { artifactItemIcon } from "../facts/artifacts/artifact-kinds.ts";
 import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
 import { Icon } from "../kit/icons/icon.tsx";
+import { RenderBoundary } from "../kit/render-boundary.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { canvasBodies } from "./bodies.tsx";
 import type { PanelModel } from "./panel-model.ts";
@@ -46,11 +47,25 @@ export function CanvasBody({ model }: { model: PanelModel }) {
         {isOfProject && (
           <ProjectPreviewBar root={group.primary.projectRoot ?? ""} group={group} item={item} />
         )}
-        <ShownItem key={key} item={item} mode={mode} group={group} />
+        <RenderBoundary
+          key={key}
+          resetKey={item}
+          fallback={<FailedItem item={item} reason={t("canvas.fileFailed")} />}
+        >
+          <ShownItem item={item} mode={mode} group={group} />
+        </RenderBoundary>
       </div>
     </>
   );
 }
+
+const FailedItem = ({ item, reason }: { item: CanvasItem; reason: string }) => (
+  <output className="canvas-empty-state is-error">
+    <Icon name={artifactItemIcon(item)} />
+    <strong>{item.title}</strong>
+    <span>{reason}</span>
+  </output>
+);
 
 function ShownItem({ item, mode, group }: Pick<PanelModel, "item" | "mode" | "group">) {
   const { t } = useTranslation();
@@ -64,15 +79,7 @@ function ShownItem({ item, mode, group }: Pick<PanelModel, "item" | "mode" | "gr
       </output>
     );
   }
-  if (error && !hasSomething(item)) {
-    return (
-      <output className="canvas-empty-state is-error">
-        <Icon name={artifactItemIcon(item)} />
-        <strong>{title}</strong>
-        <span>{error}</span>
-      </output>
-    );
-  }
+  if (error && !hasSomething(item)) return <FailedItem item={item} reason={error} />;
   if (mode === "diff" && diff) return <DiffView diff={diff} path={filePath} label={title} />;
   const Body = canvasBodies[kind];
   if (mode === "preview" && kind !== "code" && kind !== "diff") {

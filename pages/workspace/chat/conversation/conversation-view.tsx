@@ -20,6 +20,7 @@ import { SharedConflictDialog } from "./shared-conflict-dialog.tsx";
 import { TurnScrubber } from "./scrubber/turn-scrubber.tsx";
 import { BeforeGrowth } from "./scroll/before-growth.ts";
 import { useConversationScroll } from "./scroll/use-conversation-scroll.ts";
+import { TurnBoundary } from "./turn/turn-boundary.tsx";
 import { TurnView } from "./turn/turn-view.tsx";
 import { useDrawnTurns } from "./use-drawn-turns.ts";
 import { WelcomeBlock } from "./welcome/welcome-block.tsx";
@@ -124,25 +125,25 @@ export function ConversationView() {
               <div key={facts.id} className="turns" data-first={isFirst || undefined}>
                 <WhileChatIsOpen chatId={facts.id}>
                   <ChatFactsContext value={facts}>
-                    {shown.map((turn, index) =>
-                      thread ? (
-                        <thread.AssistantTurn
-                          key={turnKeyOf(turn)}
-                          turn={turn}
-                          isLast={turn === lastTurn}
-                          earlier={turns[firstShown + index - 1]?.startedAt}
-                        />
-                      ) : (
-                        <TurnView
-                          key={turnKeyOf(turn)}
-                          turn={turn}
-                          isLast={turn === lastTurn}
-                          changedFiles={changedFiles?.get(turn.id) ?? 0}
-                          editing={editing}
-                          editedMessage={current?.turnId === turn.id ? current.index : undefined}
-                        />
-                      ),
-                    )}
+                    {shown.map((turn, index) => (
+                      <TurnBoundary key={turnKeyOf(turn)} turn={turn}>
+                        {thread ? (
+                          <thread.AssistantTurn
+                            turn={turn}
+                            isLast={turn === lastTurn}
+                            earlier={turns[firstShown + index - 1]?.startedAt}
+                          />
+                        ) : (
+                          <TurnView
+                            turn={turn}
+                            isLast={turn === lastTurn}
+                            changedFiles={changedFiles?.get(turn.id) ?? 0}
+                            editing={editing}
+                            editedMessage={current?.turnId === turn.id ? current.index : undefined}
+                          />
+                        )}
+                      </TurnBoundary>
+                    ))}
                     {thread && <thread.AssistantQueuedMessages />}
                   </ChatFactsContext>
                 </WhileChatIsOpen>

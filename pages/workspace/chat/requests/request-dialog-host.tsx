@@ -1,4 +1,5 @@
 import { requestQuestions } from "@zundra/protocol/questions";
+import { RenderBoundary } from "../../kit/render-boundary.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { QuestionDialog } from "./question-dialog.tsx";
 import "./requests.css";
@@ -11,5 +12,11 @@ export function RequestDialogHost() {
     (request) => request.chatId === selected && requestQuestions(request)?.length,
   );
   const request = asking.find(({ id }) => id === notificationRequestId) ?? asking[0];
-  return request ? <QuestionDialog key={request.id} request={request} /> : null;
+  return (
+    request && (
+      <RenderBoundary key={request.id} resetKey={request}>
+        <QuestionDialog request={request} />
+      </RenderBoundary>
+    )
+  );
 }

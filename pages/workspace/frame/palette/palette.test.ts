@@ -28,6 +28,7 @@ test("what was searched for is marked in the text as it stands", () => {
     "(station)",
     " page",
   ]);
+  expect(splitByQuery("my-app/1", "- /")).toEqual(["my", "-", "app", "/", "1"]);
   expect(splitByQuery("As it is", " ")).toEqual(["As it is"]);
 });
 

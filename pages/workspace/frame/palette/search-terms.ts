@@ -23,6 +23,6 @@ export function queryTest(query: string): (text: string) => boolean {
 export function splitByQuery(text: string, query: string): string[] {
   const words = wordsOf(query)
     .toSorted((a, b) => b.length - a.length)
-    .map((word) => word.replace(/[\\^$.*+?()[\]{}|/-]/g, String.raw`\$&`));
+    .map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`));
   return words.length > 0 ? text.split(new RegExp(`(${words.join("|")})`, "iu")) : [text];
 }

@@ -1,65 +1,46 @@
-import { Component } from "react";
-import type { ErrorInfo, ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
+import { RenderBoundary } from "../../kit/render-boundary.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { ScreenTitle } from "./screen-title.tsx";
 
 interface RenderErrorScreenProps {
   /** Where the user is: somewhere else the page is drawn again by itself. */
   resetKey: string;
-  onReset: () => void;
+  /** `isAgain` once trying it anew hasn't helped. */
+  onReset: (isAgain: boolean) => void;
   children: ReactNode;
 }
 
-interface RenderErrorState {
-  resetKey?: string;
-  hasFailed: boolean;
-}
+/** Keeps the page usable when what it shows can't be drawn. */
+export function RenderErrorScreen({ resetKey, onReset, children }: RenderErrorScreenProps) {
+  const isPartMissing = useRef(false);
+  const triedAt = useRef<string>(undefined);
+  useEffect(() => {
+    const missPart = () => {
+      isPartMissing.current = true;
+    };
+    window.addEventListener("vite:preloadError", missPart);
+    return () => window.removeEventListener("vite:preloadError", missPart);
+  }, []);
 
-/** Keeps the page usable when a part of it can't be drawn. */
-export class RenderErrorScreen extends Component<RenderErrorScreenProps, RenderErrorState> {
-  override state: RenderErrorState = { hasFailed: false };
-  #isPartMissing = false;
-
-  static getDerivedStateFromError(): Partial<RenderErrorState> {
-    return { hasFailed: true };
-  }
-
-  static getDerivedStateFromProps(
-    { resetKey }: RenderErrorScreenProps,
-    state: RenderErrorState,
-  ): RenderErrorState | null {
-    return resetKey === state.resetKey ? null : { resetKey, hasFailed: false };
-  }
-
-  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
-    console.error("[zundra] workspace render failed", error, componentStack ?? null);
-  }
-
-  override componentDidMount(): void {
-    window.addEventListener("vite:preloadError", this.#missPart);
-  }
-
-  override componentWillUnmount(): void {
-    window.removeEventListener("vite:preloadError", this.#missPart);
-  }
-
-  readonly #missPart = () => {
-    this.#isPartMissing = true;
-  };
-
-  readonly #retry = () => {
+  const reset = () => {
     // A part that once failed to load isn't asked for again, and after an update it has another name.
-    if (this.#isPartMissing) {
+    if (isPartMissing.current) {
       location.reload();
-      return;
+      return false;
     }
-    this.props.onReset();
-    this.setState({ hasFailed: false });
+    onReset(triedAt.current === resetKey);
+    triedAt.current = resetKey;
+    return true;
   };
-
-  override render(): ReactNode {
-    return this.state.hasFailed ? <RenderError onRetry={this.#retry} /> : this.props.children;
-  }
+  return (
+    <RenderBoundary
+      resetKey={resetKey}
+      renderFallback={(retry) => <RenderError onRetry={() => reset() && retry()} />}
+    >
+      {children}
+    </RenderBoundary>
+  );
 }
 
 function RenderError({ onRetry }: { onRetry: () => void }) {

@@ -38,7 +38,7 @@ export function WorkspaceApp({ loadShell }: { loadShell?: LoadShell | undefined 
   useBillingReturn();
 
   const place = [identity.status, identity.user?.uid, selected, settingsOpen && settingsTab];
-  const closeAll = () =>
+  const closeAll = (isAgain: boolean) => {
     store.ui.setUi({
       settingsOpen: false,
       searchShown: false,
@@ -47,6 +47,8 @@ export function WorkspaceApp({ loadShell }: { loadShell?: LoadShell | undefined 
       shareChatId: null,
       shareArtifactHint: null,
     });
+    if (isAgain) store.chats.newChat();
+  };
 
   return (
     <RenderErrorScreen resetKey={place.map((part) => part || "").join(":")} onReset={closeAll}>

@@ -4,6 +4,7 @@ import type { WayBack } from "@zundra/protocol/records/way-back";
 import { keepUnchanged } from "../keep-unchanged.ts";
 import type { OpenChat } from "../snapshot.ts";
 import type { ChatOverlay } from "./chat-overlay.ts";
+import { soundTurn } from "./sound-turn.ts";
 import { hasEnded, newerTurn, type TurnNews, withNews } from "./turn-news.ts";
 
 type Fields = Omit<ChatRecord, "turns"> & { turnCount: number };
@@ -40,7 +41,7 @@ export class HeldChat {
 
   constructor({ chat: { turns, ...fields }, turnCount }: ReadChat) {
     this.#fields = { ...fields, turnCount };
-    this.#turns = turns;
+    this.#turns = turns.map(soundTurn);
   }
 
   get turns(): readonly TurnRecord[] {
@@ -90,7 +91,8 @@ export class HeldChat {
     const merged = read.map((turn) => {
       const own = known.get(turn.id);
       const isNewer = own && (this.#turnsAt.get(own.id) ?? 0) > askedAt;
-      return keepUnchanged(own, isNewer ? newerTurn(own, turn) : turn);
+      const now = soundTurn(turn);
+      return keepUnchanged(own, isNewer ? newerTurn(own, now) : now);
     });
     const readIds = new Set(read.map(({ id }) => id));
     const lastStart = read.at(-1)?.startedAt ?? "";
@@ -119,7 +121,7 @@ export class HeldChat {
     const isLate = news.isLate || fields.updatedAt < this.#fields.updatedAt;
     const missing = this.#missing;
     const isExchanged = !isLate && hasNewStep(fields.wayBack, this.#fields.wayBack);
-    if (turn) this.#put(turn, revision, isLate);
+    if (turn) this.#put(soundTurn(turn), revision, isLate);
     if (!isLate) {
       this.#fields = keepUnchanged(this.#fields, fields);
       this.#fieldsAt = revision;

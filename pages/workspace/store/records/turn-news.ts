@@ -1,6 +1,7 @@
 import type { GrownText, WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { keepUnchanged } from "../keep-unchanged.ts";
+import { soundItems } from "./sound-turn.ts";
 import { sizeOf } from "./turn-size.ts";
 
 type Items = readonly TurnItem[];
@@ -33,9 +34,9 @@ export function newerTurn(told: TurnRecord, read: TurnRecord): TurnRecord {
  */
 export function withNews(turn: TurnRecord, news: TurnNews): TurnRecord | undefined {
   const { fields, items = [], inner = {}, grown = [] } = news;
-  let now: Items | undefined = withItems(turn.items, items);
+  let now: Items | undefined = withItems(turn.items, soundItems(items));
   for (const [helper, own] of Object.entries(inner)) {
-    now = now && changeWithin(now, helper, (list) => withItems(list, own));
+    now = now && changeWithin(now, helper, (list) => withItems(list, soundItems(own)));
   }
   for (const text of grown) now = now && changeWithin(now, text.in, (list) => grow(list, text));
   if (!now) return undefined;
