@@ -22,6 +22,8 @@ const dialogWords = () => ({
   create: t("shell.createProject"),
   replace: t("general.replaceKey"),
   choose: t("local.dialog.choose"),
+  chooseNamed: t("local.chooser.choose", { name: "{name}" }),
+  chooseFolder: t("local.dialog.chooseFolder"),
   newFolder: t("local.dialog.newFolder"),
   home: t("local.dialog.home"),
   documents: t("canvas.group.documents"),

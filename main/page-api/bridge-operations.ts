@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { t } from "@zundra/localization/strings";
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
 import { UserError } from "@zundra/protocol/user-error";
 import type { Dialogs } from "@zundra/shell/desktop-shell";
@@ -34,9 +33,7 @@ export function bridgeOperations(options: BridgeOperationsOptions): HandlersOf<"
     uid: string,
     more: { defaultPath?: string; mayCreateFolder?: boolean },
   ): Promise<string | undefined> {
-    const title = t("dialog.chooseFolder");
-    const [folder] =
-      (await dialogs.chooseFiles(window.window, { title, folders: true, ...more })) ?? [];
+    const [folder] = (await dialogs.chooseFiles(window.window, { folders: true, ...more })) ?? [];
     return account() === uid ? folder : undefined;
   }
 

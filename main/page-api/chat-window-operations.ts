@@ -1,7 +1,6 @@
 import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { isImageCopied } from "../desktop/copied-image.ts";
 import { type OpenWindows, windowTitle } from "../open-windows.ts";
-import { t } from "../texts.ts";
 import type { Handlers } from "./handlers.ts";
 
 export interface ChatWindowOperationsOptions {
@@ -23,9 +22,7 @@ export function chatWindowOperations(
       window.window.setTitle(windowTitle(chatId === null ? undefined : titleOf(chatId)));
     },
     async "scope:choose"({ window }) {
-      const title = t("dialog.chooseFolder");
       const folders = await dialogs.chooseFiles(window.window, {
-        title,
         folders: true,
         mayCreateFolder: true,
       });

@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { Browser, Frame, Page } from "playwright-core";
 import { englishWords } from "../../packages/shell/src/in-page/overlay/labels.ts";
@@ -81,17 +81,20 @@ test("a folder chooser makes a folder, and shows no files", async () => {
   await chooser.getByText("“Reports” already exists.").waitFor();
   await page.keyboard.type(" 2");
   await press("Enter");
-  await chooser.getByRole("button", { name: "Reports 2" }).waitFor();
-  await chooser.getByRole("button", { name: "Choose", exact: true }).click();
+  await chooser.getByRole("button", { name: "Choose “Reports 2”" }).click();
   expect(await chosen).toEqual([join(home, "Reports 2")]);
 });
 
-test("a folder is taken by the keys only after one has gone into it, and then whole", async () => {
+test("the folder is taken that the button names, and none is selected by itself", async () => {
   await mkdir(join(home, "Reports", "Drafts"));
   const { dialogs, window } = open();
   const chosen = dialogs.chooseFiles(window, { folders: true, defaultPath: home });
   const chooser = await layerPage.overlay();
   const selected = chooser.getByRole("option", { selected: true });
+  await chooser.getByRole("button", { name: `Choose “${basename(home)}”` }).waitFor();
+  expect(await selected.count()).toBe(0);
+  await press("ArrowDown");
+  await chooser.getByRole("button", { name: "Choose “Reports”" }).waitFor();
   await press("Enter");
   await chooser.getByText("Drafts").waitFor();
   await press("Backspace");
@@ -100,16 +103,14 @@ test("a folder is taken by the keys only after one has gone into it, and then wh
   await press("Enter");
   await chooser.getByText("Drafts").waitFor();
   expect(await selected.count()).toBe(0);
+  await chooser.getByRole("listbox", { name: "Reports" }).waitFor();
   await press("Enter");
   expect(await chosen).toEqual([join(home, "Reports")]);
 
   // The next one begins beside it.
   const next = dialogs.chooseFiles(window, { folders: true });
-  await (
-    await layerPage.overlay()
-  )
-    .getByRole("option", { name: "Reports", selected: true })
-    .waitFor();
+  const beside = await layerPage.overlay();
+  await beside.getByRole("option", { name: "Reports", selected: false }).waitFor();
   await press("Escape");
   expect(await next).toBeUndefined();
 });
@@ -198,9 +199,7 @@ test("a folder that can't be read says so and can't be chosen", async () => {
   const chooser = await layerPage.overlay();
   await press("r", "Enter");
   await chooser.getByText("You don't have permission for this folder.").waitFor();
-  expect(await chooser.getByRole("button", { name: "Choose", exact: true }).isDisabled()).toBe(
-    true,
-  );
+  expect(await chooser.getByRole("button", { name: "Choose “Reports”" }).isDisabled()).toBe(true);
   await press("Escape");
   expect(await chosen).toBeUndefined();
 });

@@ -48,6 +48,7 @@ export const application: LanguageCatalog = {
   "dialog.chooseSkill": "Choose a skill folder",
   "local.chooser.choose": "Choose “{name}”",
   "local.dialog.choose": "Choose",
+  "local.dialog.chooseFolder": "Choose a folder",
   "local.dialog.newFolder": "New Folder",
   "local.dialog.home": "Home",
   "local.dialog.modified": "Modified",

@@ -178,9 +178,7 @@ async function findStart(
   if (!defaultPath) {
     // Who takes another folder wants one beside the last, and hardly one in it.
     const isBeside = purpose === "folders" && lastFolder !== homedir();
-    return isBeside
-      ? { folder: dirname(lastFolder), name: basename(lastFolder) }
-      : { folder: lastFolder };
+    return { folder: isBeside ? dirname(lastFolder) : lastFolder };
   }
   if (!isAbsolute(defaultPath)) return { folder: lastFolder, name: basename(defaultPath) };
   if (purpose !== "save" && (await isFolder(defaultPath))) return { folder: defaultPath };

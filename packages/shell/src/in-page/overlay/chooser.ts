@@ -24,6 +24,7 @@ class Chooser {
 
   readonly #list: FileList;
   readonly #note = element("p", { role: "status", class: "note" });
+  readonly #place = element("p", { role: "status", class: "heard" });
   readonly #path: PathBar;
   readonly #places: readonly HTMLButtonElement[];
   readonly #nameField: HTMLInputElement;
@@ -107,6 +108,7 @@ class Chooser {
           element("div", { class: "heads" }, this.#sorters.name, this.#sorters.newest),
           this.#list.element,
           this.#note,
+          this.#place,
         ),
       ),
       element(
@@ -129,8 +131,6 @@ class Chooser {
     });
     showDialog(this.#surface, dialog, { alone, defaultButton: this.#accept });
     this.#show(this.#folder, name);
-    // A folder that the user hasn't gone into is not what they want: one of those in it is.
-    if (purpose === "folders" && this.#list.selected.length === 0) this.#list.selectFirst();
     if (purpose !== "save") {
       this.#list.element.focus();
       return;
@@ -187,6 +187,8 @@ class Chooser {
   #show(folder: FolderListing, selectedName?: string): void {
     this.#folder = folder;
     this.#path.show(folder);
+    // Those who hear the dialog learn where they are.
+    this.#list.element.ariaLabel = this.#place.textContent = folder.steps.at(-1)?.name ?? "";
     for (const [index, { path }] of this.#request.places.entries()) {
       this.#places[index]?.setAttribute("aria-current", String(path === folder.path));
     }
@@ -212,7 +214,9 @@ class Chooser {
     });
     this.#list.show(sortEntries(shown, this.#order, language), selectedName);
     const nothing = entries.length === 0 ? labels.emptyFolder : labels.nothingToChoose;
-    this.#note.textContent = problem ? labels[problem] : shown.length === 0 ? nothing : "";
+    // A folder without others in it can be taken itself.
+    const isInVain = shown.length === 0 && purpose !== "folders";
+    this.#note.textContent = problem ? labels[problem] : isInVain ? nothing : "";
     for (const [order, sorter] of Object.entries(this.#sorters)) {
       sorter.ariaPressed = String(order === this.#order);
     }
@@ -234,6 +238,14 @@ class Chooser {
       save: this.#nameField.value.trim() !== "",
     };
     this.#accept.disabled = !isReady[purpose];
+    if (purpose === "folders") this.#accept.textContent = this.#nameOfChoice();
+  }
+
+  /** Without a selection the folder is taken that the list shows. */
+  #nameOfChoice(): string {
+    const { labels } = this.#surface.words;
+    const [first = this.#folder.steps.at(-1), ...others] = this.#list.selected;
+    return first && others.length === 0 ? fillName(labels.chooseNamed, first.name) : labels.choose;
   }
 
   #openEntry(entry: FolderEntry): void {

@@ -75,10 +75,6 @@ export class FileList {
     this.#changed();
   }
 
-  selectFirst(): void {
-    this.#goTo(0, false);
-  }
-
   #changed(): void {
     this.#scrollToActive();
     this.#draw();

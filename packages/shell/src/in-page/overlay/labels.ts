@@ -6,6 +6,7 @@ export const englishLabels = {
   cancel: "Cancel",
   open: "Open",
   choose: "Choose",
+  chooseNamed: "Choose “{name}”",
   save: "Save",
   create: "Create",
   replace: "Replace",
