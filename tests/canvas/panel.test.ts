@@ -184,6 +184,23 @@ test("the canvas is as wide as it is drawn, takes the window and gives it back, 
   await expect.poll(widthNow).toBe(before + 116);
 });
 
+test("what opens beside the chat is told, and one key leads there and back", async () => {
+  const { page } = await openWindow(browser, { fill, path: "index.html?chat=chat" });
+  await page.locator("#prompt").press("Control+\\");
+  const stage = page.getByRole("complementary", { name: "Artifacts" });
+  await stage.waitFor();
+  await page.getByText("read.py opened beside the chat").waitFor({ state: "attached" });
+  const isInside = () => stage.evaluate((panel) => panel.contains(document.activeElement));
+  expect(await isInside()).toBe(false);
+  await page.keyboard.press("F6");
+  expect(await isInside()).toBe(true);
+  // Letters pressed there are no message.
+  await page.keyboard.type("x");
+  await page.keyboard.press("F6");
+  await page.keyboard.type("y");
+  expect(await page.locator("#prompt").inputValue()).toBe("y");
+});
+
 test("an office file is read beside the page", async () => {
   const { page } = await openWindow(browser);
   // An archive without anything in it.
@@ -211,10 +228,12 @@ test("a side chat answers beside the conversation, and can be gone on with", asy
   await page.keyboard.press("Enter");
   const panel = page.getByRole("complementary", { name: "Side chat" });
   await panel.getByText("About Why?").waitFor();
+  const heard = panel.locator("[aria-live=polite]");
+  await expect.poll(() => heard.textContent()).toBe("About Why?");
   const field = panel.getByRole("textbox");
   await field.fill("And then?");
   await field.press("Enter");
-  await panel.getByText("About And then?").waitFor();
+  await panel.getByText("About And then?").first().waitFor();
   await field.fill("Fail");
   await field.press("Enter");
   await panel.getByRole("alert").waitFor();

@@ -64,6 +64,26 @@ overBoth(
   },
 );
 
+test("an answer stays in sight after a wheel that had nothing to move, and a button leads back to it", async () => {
+  const { page, chats } = await openChat(1);
+  expect(await distance(page)).toBe(0);
+  await page.mouse.move(700, 300);
+  await page.mouse.wheel(0, -60);
+  await page.waitForTimeout(200);
+  chats.send("long", { text: "Go on" });
+  const message = chats.item("long", { type: "agentMessage", text: "", status: "inProgress" });
+  chats.grow("long", message, "word\n\n".repeat(60));
+  await page.getByText("word").last().waitFor({ state: "attached" });
+  await expect.poll(() => distance(page)).toBe(0);
+
+  const back = page.getByRole("button", { name: "Jump to latest" });
+  expect(await back.count()).toBe(0);
+  await page.mouse.wheel(0, -600);
+  await back.click();
+  await expect.poll(() => distance(page)).toBe(0);
+  await expect.poll(() => back.count()).toBe(0);
+});
+
 overBoth("earlier turns of %s come in above without moving what one reads", async (place) => {
   const { page } = await openChat(100, place);
   const turns = page.locator("article.turn");

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect } from "react";
 import type { CSSProperties, ReactNode } from "react";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
+import { OpenedAnnouncer } from "../canvas/opened-announcer.tsx";
 import { canvasItemsOfChat } from "../canvas/chat-items.ts";
 import { Composer } from "../chat/composer/composer.tsx";
 import { ConversationView } from "../chat/conversation/conversation-view.tsx";
@@ -167,6 +168,7 @@ export function DesktopWorkspaceShell() {
           </ChatWorkspace>
           <AssistantDrawer />
           <CanvasHost />
+          <OpenedAnnouncer />
         </main>
       </Frame>
       <WindowTitle />

@@ -55,11 +55,15 @@ function leaveSidebar({ ui }: WorkspaceController, { key, target }: KeyboardEven
   if (key === "Escape" && isInSidebar && isSidebarAbove()) ui.setUi({ sidebarCollapsed: true });
 }
 
-/** Letters are for the message wherever nothing else takes them: whoever has pressed a button goes on writing. */
+/**
+ * Letters are for the message wherever nothing else takes them: whoever has pressed a button goes on writing. Beside
+ * the chat one works on something else.
+ */
 function writeOn({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent): void {
   const isLetter = key.length === 1 && key !== " " && !isComposing;
   if (!isLetter || ctrlKey || metaKey || altKey) return;
-  const isTaken = document.activeElement?.closest("input, textarea, select, .popover");
+  const taking = "input, textarea, select, .popover, .canvas-panel";
+  const isTaken = document.activeElement?.closest(taking);
   if (!isTaken && !document.querySelector("[aria-modal=true]")) focusPrompt();
 }
 
@@ -69,6 +73,32 @@ function writeOn({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent):
  */
 const isBehindDialog = () =>
   document.querySelector("[aria-modal=true]:not(.question-dialog, .image-lightbox)") !== null;
+
+/** What one wants to use in the panel, the best first. */
+const placesBeside = ["[data-autofocus]", ".canvas-body [tabindex='0']", "iframe", "button"];
+
+/**
+ * F6 leads from the chat to what is open beside it, and back. A page of the web hands the key on, and has the
+ * keyboard meanwhile.
+ */
+function changeSides({ browser }: WorkspaceController, event: KeyboardEvent): void {
+  const { key, altKey, ctrlKey, metaKey, shiftKey } = event;
+  const panel = document.querySelector<HTMLElement>(".canvas-panel");
+  if (key !== "F6" || altKey || ctrlKey || metaKey || shiftKey || !panel) return;
+  event.preventDefault();
+  if (isBehindDialog()) return;
+  if (panel.contains(document.activeElement) || !document.hasFocus()) {
+    focusPrompt();
+    return;
+  }
+  const page = panel.querySelector<HTMLElement>("[data-browser-id][data-state=ready]");
+  if (page?.dataset.browserId) {
+    browser.command(page.dataset.browserId, "focus");
+    return;
+  }
+  const places = placesBeside.map((place) => panel.querySelector<HTMLElement>(place));
+  places.find((place) => place !== null)?.focus({ focusVisible: true });
+}
 
 /** Enter never stops a turn, so that nobody does it by mistake. */
 function stopTurn({ turns, notices, getSnapshot }: WorkspaceController): void {
@@ -86,6 +116,7 @@ export function useShortcuts(): void {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.defaultPrevented) return;
       leaveSidebar(store, event);
+      changeSides(store, event);
       writeOn(event);
       // With Alt, some keyboards write signs such as "[".
       if (event.altKey || !(event.metaKey || event.ctrlKey)) return;

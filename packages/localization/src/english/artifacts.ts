@@ -6,6 +6,7 @@ export const artifacts: LanguageCatalog = {
   "artifact.readSnapshot": "Read snapshot",
   "artifact.changeSnapshot": "Change snapshot",
   "artifact.latestUnavailable": "Latest file unavailable · showing saved content",
+  "local.canvas.opened": "{name} opened beside the chat",
   "local.canvas.offline": "This page has no network.",
   "local.canvas.allowNetwork": "Allow network",
   "local.canvas.leaveTo": "Open {address}? The address can carry data from this page.",

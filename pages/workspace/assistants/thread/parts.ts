@@ -6,7 +6,6 @@ export { AssistantComposerTools } from "./composer-tools.tsx";
 export { AssistantHeaderContact } from "./header-contact.tsx";
 export { AssistantEntitlementBanner } from "../entitlement-banner.tsx";
 export { AssistantInfoDrawer } from "./info-drawer.tsx";
-export { LatestButton } from "./latest-button.tsx";
 export { AssistantPinnedBar } from "./pinned-bar.tsx";
 export { AssistantQueuedMessages } from "./messages/queued-messages.tsx";
 export { AssistantReplyBanner } from "./replies/reply-banner.tsx";

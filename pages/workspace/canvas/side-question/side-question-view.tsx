@@ -8,6 +8,7 @@ import type { SideMessage, SideQuestion } from "../../store/snapshot.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { Markdown } from "../../content/markdown/markdown.tsx";
+import { AnswerAnnouncer } from "../../content/answer-announcer.tsx";
 import { SideQuestionBox } from "./side-question-box.tsx";
 import { useFollowedEnd } from "./side-question-scroll.ts";
 import "./side-question.css";
@@ -75,6 +76,11 @@ function Thread({ asked }: { asked: SideQuestion }) {
         )}
         {error && !running && !isTold && <Failure text={error} />}
       </div>
+      <AnswerAnnouncer
+        id={`${id} ${messages.length}`}
+        text={messages.findLast(({ role }) => role === "assistant")?.text ?? ""}
+        isRunning={running}
+      />
       <SideQuestionBox
         id={id}
         placeholder={t("sideQuestion.followUp")}

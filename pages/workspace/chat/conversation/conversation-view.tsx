@@ -5,13 +5,13 @@ import { HandoverReceipts } from "../requests/handovers/handover-receipts.tsx";
 import { useAssistantThread } from "../../kit/assistants/thread-context.ts";
 import { KeptUntilPainted } from "../../kit/kept-until-painted.ts";
 import { chatViewState } from "../../facts/layout-rules.ts";
+import { RenderBoundary } from "../../kit/render-boundary.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { offlineActionText, offlineProjectOf } from "../../store/projects/offline-project.ts";
 import { isReadOnlyShare } from "../../store/share-runtime.ts";
 import { turnKeyOf } from "../../store/turn-keys.ts";
 import { useWorkspace, WhileChatIsOpen } from "../../store/workspace-context.tsx";
 import { disposeEmbedScope } from "../../content/embeds/embed-scope.ts";
-import { AnswerAnnouncer } from "./answer-announcer.tsx";
 import { ChatFactsContext, useFactsOf } from "./chat-facts.ts";
 import { FollowBottomContext } from "./follow-bottom.ts";
 import type { MessageEditing } from "./message/message-editing.ts";
@@ -19,7 +19,9 @@ import { RestoreConflictDialog } from "./restore-conflict-dialog.tsx";
 import { SharedConflictDialog } from "./shared-conflict-dialog.tsx";
 import { TurnScrubber } from "./scrubber/turn-scrubber.tsx";
 import { BeforeGrowth } from "./scroll/before-growth.ts";
+import { LatestButton } from "./scroll/latest-button.tsx";
 import { useConversationScroll } from "./scroll/use-conversation-scroll.ts";
+import { TurnAnnouncer } from "./turn/turn-announcer.tsx";
 import { TurnBoundary } from "./turn/turn-boundary.tsx";
 import { TurnView } from "./turn/turn-view.tsx";
 import { useDrawnTurns } from "./use-drawn-turns.ts";
@@ -153,23 +155,31 @@ export function ConversationView() {
           </div>
         </FollowBottomContext>
       </section>
-      {thread && (
-        <>
-          <thread.LatestButton key={facts.id} box={box} onFollow={() => setFollowing(true)} />
-          {!isReadOnly && <thread.AssistantSelectionQuotePill containerRef={box} />}
-        </>
-      )}
-      {!thread && turns.length > 0 && (
-        <TurnScrubber
-          turns={turns}
-          cwd={facts.cwd}
-          activeTurnId={scroll.activeTurn ?? lastTurn?.id}
-          isHeld={!isPainted}
-          onSelectTurn={scroll.selectTurn}
-          {...(!isReadOnly && { onBookmarkTurn: store.turns.bookmarkTurn })}
-        />
-      )}
-      <AnswerAnnouncer key={`answer:${facts.id}`} turn={lastTurn} chatId={facts.id} />
+      <LatestButton
+        key={facts.id}
+        box={box}
+        content={scroll.content}
+        onFollow={() => {
+          setFollowing(true);
+          scroll.followBottom();
+        }}
+      />
+      {thread && !isReadOnly && <thread.AssistantSelectionQuotePill containerRef={box} />}
+      <RenderBoundary resetKey={turns}>
+        {!thread && turns.length > 0 && (
+          <TurnScrubber
+            turns={turns}
+            cwd={facts.cwd}
+            activeTurnId={scroll.activeTurn ?? lastTurn?.id}
+            isHeld={!isPainted}
+            onSelectTurn={scroll.selectTurn}
+            {...(!isReadOnly && { onBookmarkTurn: store.turns.bookmarkTurn })}
+          />
+        )}
+        {lastTurn && (
+          <TurnAnnouncer key={`answer:${facts.id}`} turn={lastTurn} chatId={facts.id} />
+        )}
+      </RenderBoundary>
       {restoreConflict && (
         <ConflictDialog
           conflict={restoreConflict}

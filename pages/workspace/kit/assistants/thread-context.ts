@@ -22,12 +22,6 @@ interface AssistantThread {
   }>;
   AssistantActionCard: ComponentType<{ botId: string; actionId: string }>;
   AssistantQueuedMessages: ComponentType;
-  LatestButton: ComponentType<{
-    /** What scrolls. */
-    box: RefObject<HTMLElement | null>;
-    /** From then on the view follows what is said. */
-    onFollow: () => void;
-  }>;
   AssistantSelectionQuotePill: ComponentType<{ containerRef: RefObject<HTMLElement | null> }>;
 
   AssistantEntitlementBanner: ComponentType;

@@ -168,7 +168,8 @@ export class ScrollFollower {
       this.#endWheel();
       this.request();
     }, delays.wheel);
-    if (deltaY < 0) this.isFollowing = false;
+    // Where there is nothing above, nobody has moved away.
+    if (deltaY < 0 && this.#box.scrollTop > 0) this.isFollowing = false;
     else if (this.distance <= nearEnd) this.isFollowing = true;
   }
 

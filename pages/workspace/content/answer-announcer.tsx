@@ -1,47 +1,43 @@
-import type { TurnRecord } from "@zundra/protocol/records/turn";
 import { useEffect, useRef, useState } from "react";
-import { blocksPlainText } from "../../content/markdown/plain-text.ts";
-import { parseMarkdown } from "../../facts/markdown/parse-markdown.ts";
-import { answerTexts, isTurnRunning, turnContentOf } from "./turn/turn-items.ts";
+import { parseMarkdown } from "../facts/markdown/parse-markdown.ts";
+import { blocksPlainText } from "./markdown/plain-text.ts";
 
 /** In milliseconds. */
 const pause = 1000;
 const rest = 5000;
 
-interface AnswerAnnouncerProps {
-  turn: TurnRecord | undefined;
-  chatId: string;
+interface Answer {
+  id: string;
+  text: string;
+  /** There is more to come. */
+  isRunning: boolean;
 }
 
 /** Tells those who hear the page what an agent answers: paragraph by paragraph, and each once. */
-export function AnswerAnnouncer({ turn, chatId }: AnswerAnnouncerProps) {
+export function AnswerAnnouncer({ id, text, isRunning }: Answer) {
   const [words, setWords] = useState("");
-  const announced = useRef<{ turnId: string; length: number }>(undefined);
-  const newest = useRef(turn);
+  const announced = useRef<{ id: string; length: number }>(undefined);
+  const newest = useRef<Answer>(undefined);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const isRunning = turn !== undefined && isTurnRunning(turn);
 
   useEffect(() => {
-    newest.current = turn;
-    if (!turn) return;
-    const text = answerOf(turn, chatId);
-    if (announced.current?.turnId !== turn.id) {
+    newest.current = { id, text, isRunning };
+    if (announced.current?.id !== id) {
       // What was there when the chat opened isn't new.
-      announced.current = { turnId: turn.id, length: isRunning ? 0 : text.length };
+      announced.current = { id, length: isRunning ? 0 : text.length };
     }
     if (announced.current.length >= text.length || timer.current !== undefined) return;
     timer.current = setTimeout(() => {
       timer.current = undefined;
       const { current } = newest;
-      if (!current || announced.current?.turnId !== current.id) return;
-      const whole = answerOf(current, chatId);
-      const end = isTurnRunning(current) ? settledLength(whole) : whole.length;
-      const piece = whole.slice(announced.current.length, end);
+      if (!current || announced.current?.id !== current.id) return;
+      const end = current.isRunning ? settledLength(current.text) : current.text.length;
+      const piece = current.text.slice(announced.current.length, end);
       announced.current.length = Math.max(end, announced.current.length);
       const said = blocksPlainText(parseMarkdown(piece).filter(({ type }) => type !== "code"));
       if (said) setWords(said);
     }, pause);
-  }, [turn, chatId, isRunning]);
+  }, [id, text, isRunning]);
 
   useEffect(() => () => clearTimeout(timer.current), []);
 
@@ -58,9 +54,6 @@ export function AnswerAnnouncer({ turn, chatId }: AnswerAnnouncerProps) {
     </div>
   );
 }
-
-const answerOf = (turn: TurnRecord, chatId: string): string =>
-  answerTexts(turnContentOf(turn, chatId)).join("\n\n");
 
 /** Up to where a growing text has whole paragraphs, and no code that is still open. */
 function settledLength(text: string): number {
