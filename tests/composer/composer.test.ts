@@ -181,6 +181,8 @@ test("pasted files and pictures are attached, and words stay words", async () =>
   await expect.poll(attached).toHaveLength(2);
   expect(attached()[1]).toEqual([{ fromClipboard: true, html }]);
   expect(await paste({ text: "Only words" })).toBe(false);
+  expect(await paste({ text: "x".repeat(200_001) })).toBe(true);
+  await page.getByText("That message is too long.").waitFor();
 
   // While no field has the focus, words are meant for the message.
   await paste({ text: "a\nb" }, "#conversation");

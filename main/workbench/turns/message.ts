@@ -1,11 +1,8 @@
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
-import type { SendOptions } from "@zundra/protocol/records/chat-input";
+import { longestMessage, type SendOptions } from "@zundra/protocol/records/chat-input";
 import type { ChatSelection } from "@zundra/protocol/records/chat";
 import { UserError } from "@zundra/protocol/user-error";
 import { sha256 } from "@zundra/system/sha256";
-
-/** In UTF-16 code units, as pages count them. */
-const maximumLength = 200_000;
 
 /** What is sent to a chat: by the user, the queue, a goal, a schedule or another chat. */
 export interface TurnMessage extends SendOptions {
@@ -49,5 +46,5 @@ export function checkMessageId(id: unknown): void {
 export function checkContent({ text, attachments = [], workflowKind }: TurnMessage): void {
   const isEmpty = text.trim() === "" && attachments.length === 0;
   if (isEmpty && workflowKind !== "review") throw new UserError("error.emptyMessage");
-  if (text.length > maximumLength) throw new UserError("error.messageTooLong");
+  if (text.length > longestMessage) throw new UserError("error.messageTooLong");
 }

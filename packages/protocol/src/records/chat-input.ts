@@ -2,6 +2,9 @@ import type { Effort } from "../schemas.ts";
 import type { ChatAgent, ChatModule, ChatPermission, ChatScope, ExecutionMode } from "./choices.ts";
 import type { ReplyTarget } from "./turn.ts";
 
+/** Of a message, in UTF-16 code units. */
+export const longestMessage = 200_000;
+
 /** What a new chat begins with; the rest has defaults. */
 export interface ChatOptions {
   agent?: ChatAgent;

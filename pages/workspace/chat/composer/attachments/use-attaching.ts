@@ -1,4 +1,6 @@
 import type { AttachmentItem } from "@zundra/protocol/records/attachment";
+import { longestMessage } from "@zundra/protocol/records/chat-input";
+import { UserError } from "@zundra/protocol/user-error";
 import { useEffect, useMemo, useState } from "react";
 import { useWorkspace } from "../../../store/workspace-context.tsx";
 import type { WorkspaceController } from "../../../store/workspace-controller.ts";
@@ -31,11 +33,17 @@ function attaching(store: WorkspaceController) {
     }
   };
 
-  /** Whether there was something to attach; plain text is left to the text field. */
+  /** Whether there was something to attach, or to refuse; plain text is left to the text field. */
   const paste = (transfer: DataTransfer, event: Event): boolean => {
     const files = filesOf(transfer);
     const html = transfer.getData("text/html");
     const text = transfer.getData("text/plain").trim();
+    // Nobody could send it, and with so long a text the field is slow in everything.
+    if (files.length === 0 && text.length > longestMessage) {
+      event.preventDefault();
+      store.notices.notifyError(new UserError("error.messageTooLong"));
+      return true;
+    }
     const isNames = files.length > 0 && text === files.map(({ name }) => name).join("\n");
     const isOnlyFiles = !isRealText(text) || isNames;
     const hasImage =
