@@ -190,7 +190,7 @@ test("what opens beside the chat is told, and one key leads there and back", asy
   const stage = page.getByRole("complementary", { name: "Artifacts" });
   await stage.waitFor();
   await page.getByText("read.py opened beside the chat").waitFor({ state: "attached" });
-  const isInside = () => stage.evaluate((panel) => panel.contains(document.activeElement));
+  const isInside = () => stage.evaluate((panel) => panel.matches(":focus-within"));
   expect(await isInside()).toBe(false);
   await page.keyboard.press("F6");
   expect(await isInside()).toBe(true);

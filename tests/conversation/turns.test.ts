@@ -216,7 +216,7 @@ test("what was stored wrongly costs its own place, and no more", async () => {
   const turns = [finishedTurn(1, { items: [damaged] }), finishedTurn(2), finishedTurn(3)];
   Object.assign(turns[1] ?? {}, { error: 5 });
   const { page } = await opened(turns);
-  await page.getByText("This part of the chat can’t be displayed.").waitFor();
+  await page.getByText("Couldn’t display this message.").waitFor();
   await page.getByText("Answer 1.").first().waitFor();
   await page.getByText("Answer 3.").first().waitFor();
   expect(await page.locator("#prompt").isVisible()).toBe(true);

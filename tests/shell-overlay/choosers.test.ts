@@ -108,6 +108,7 @@ test("the folder is taken that the button names, and none is selected by itself"
   expect(await chosen).toEqual([join(home, "Reports")]);
 
   // The next one begins beside it.
+  await expect.poll(() => page.frames().length).toBe(1);
   const next = dialogs.chooseFiles(window, { folders: true });
   const beside = await layerPage.overlay();
   await beside.getByRole("option", { name: "Reports", selected: false }).waitFor();

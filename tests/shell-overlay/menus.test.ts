@@ -143,6 +143,25 @@ test("in a right-to-left language submenus open to the left", async () => {
   await closed;
 });
 
+test("a menu that was asked for by a key begins at its first entry", async () => {
+  const ask = (pointerType: string) =>
+    page.evaluate(`field.dispatchEvent(
+      new PointerEvent("contextmenu", { bubbles: true, pointerType: "${pointerType}" }))`);
+  for (const [pointerType, expected] of [
+    ["mouse", ""],
+    ["", "One"],
+  ] as const) {
+    await ask(pointerType);
+    const closed = menus.popUp(window, [item("One")]);
+    const overlay = await layerPage.overlay();
+    await overlay.getByRole("menu").waitFor();
+    const chosen = overlay.locator("[role=menuitem]:focus");
+    expect((await chosen.allTextContents()).join("")).toBe(expected);
+    await press("Escape");
+    await closed;
+  }
+});
+
 test("a click beside a menu closes it without reaching the page, and so does the next menu", async () => {
   const first = menus.popUp(window, [item("One")], { x: 10, y: 300 });
   await layerPage.overlay();

@@ -89,6 +89,7 @@ function TimePopover({ label, value, trigger, onChange, close }: TimePopoverProp
         inputMode="numeric"
         maxLength={5}
         value={text}
+        onFocus={(event) => event.target.select()}
         onChange={(event) => setText(event.target.value)}
         onBlur={applyText}
         onKeyDown={(event) => {

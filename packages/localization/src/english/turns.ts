@@ -23,7 +23,7 @@ export const turns: LanguageCatalog = {
   "local.restore.back": "Messages and files are back",
   "local.turn.closed": "Stopped because Zundra was closed",
   "local.turn.leftOut": "Left out because it can’t be used: {name}",
-  "local.turn.notShown": "This part of the chat can’t be displayed.",
+  "local.turn.notShown": "Couldn’t display this message.",
   "local.turn.waitingForNetwork": "Waiting for the network",
   "turn.sentAt": "Sent {time}",
   "turn.repliedAt": "Replied {time}",

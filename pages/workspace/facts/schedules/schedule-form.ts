@@ -2,6 +2,7 @@ import { type ParsedSchedule, parseScheduleText } from "@zundra/gateway/schedule
 import { buildStructuredScheduleSpec } from "@zundra/gateway/schedule-input/structured-input";
 import type { ScheduledTask, StructuredScheduleInput } from "@zundra/protocol/records/schedules";
 import { textStart } from "@zundra/protocol/values";
+import { dateFormat } from "../date-formats.ts";
 
 export type Cadence = NonNullable<StructuredScheduleInput["kind"]>;
 export type Day = NonNullable<StructuredScheduleInput["daysOfWeek"]>[number];
@@ -85,27 +86,15 @@ export function formatScheduleTime(
 ): string {
   const date = new Date(time ?? "");
   if (Number.isNaN(date.getTime())) return "";
-  return formatOf(language, date.getFullYear() === new Date(now).getFullYear()).format(date);
-}
-
-/** For all rows that are drawn at once. A format keeps the time zone in which it was made, so none lives longer. */
-const formats = new Map<string, Intl.DateTimeFormat>();
-
-function formatOf(language: string, isThisYear: boolean): Intl.DateTimeFormat {
-  const key = `${language} ${isThisYear}`;
-  const format =
-    formats.get(key) ??
-    new Intl.DateTimeFormat(language, {
-      ...(!isThisYear && { year: "numeric" }),
-      month: "short",
-      day: "numeric",
-      hour: "2-digit",
-      minute: "2-digit",
-      hourCycle: "h23",
-    });
-  if (formats.size === 0) queueMicrotask(() => formats.clear());
-  formats.set(key, format);
-  return format;
+  const isThisYear = date.getFullYear() === new Date(now).getFullYear();
+  return dateFormat(language, isThisYear ? "run" : "far run", {
+    ...(!isThisYear && { year: "numeric" }),
+    month: "short",
+    day: "numeric",
+    hour: "2-digit",
+    minute: "2-digit",
+    hourCycle: "h23",
+  }).format(date);
 }
 
 type Timed = Pick<ScheduledTask, "kind"> &

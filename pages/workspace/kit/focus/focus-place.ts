@@ -48,7 +48,7 @@ function heirInRow(place: FocusPlace): HTMLElement | undefined {
 }
 
 const regionSelector =
-  "[aria-modal=true], #sidebar, #conversation, .canvas-panel:has([data-autofocus])";
+  "[aria-modal=true], #sidebar, .turn, #conversation, .canvas-panel:has([data-autofocus])";
 
 /** What the keys are for in the part of the page that is left. */
 function heirInRegion({ around }: FocusPlace): HTMLElement | null {
@@ -57,6 +57,8 @@ function heirInRegion({ around }: FocusPlace): HTMLElement | null {
     region?.id === "sidebar"
       ? "[data-row][tabindex='0'], [data-row] [tabindex='0']"
       : "[data-autofocus]";
+  // Whoever reads a message stays there.
+  if (region?.matches(".turn")) region.tabIndex = -1;
   return region?.querySelector<HTMLElement>(first) ?? region ?? null;
 }
 

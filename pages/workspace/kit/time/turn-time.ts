@@ -1,3 +1,4 @@
+import { dateFormat } from "../../facts/date-formats.ts";
 import { documentLanguage } from "../../store/page/language-preference.ts";
 import { formatUnitShort } from "../../store/page/unit-text.ts";
 
@@ -9,16 +10,9 @@ export interface TurnTime {
   full: string;
 }
 
-const formats = new Map<string, Intl.DateTimeFormat>();
-
-/** In the page's language. Each form is made once, under its name. */
-export function formatDate(date: Date, name: string, options: Intl.DateTimeFormatOptions): string {
-  const language = documentLanguage();
-  const key = `${language} ${name}`;
-  const known = formats.get(key) ?? new Intl.DateTimeFormat(language, options);
-  formats.set(key, known);
-  return known.format(date);
-}
+/** In the page's language. Each form has its name. */
+export const formatDate = (date: Date, name: string, options: Intl.DateTimeFormatOptions): string =>
+  dateFormat(documentLanguage(), name, options).format(date);
 
 const clock = { hour: "2-digit", minute: "2-digit", hourCycle: "h23" } as const;
 

@@ -14,6 +14,8 @@ function startTooltips(): () => void {
   const listening = new AbortController();
   /** With the mouse in use, focus alone shows nothing. */
   let byKeyboard = false;
+  /** Where something was pressed last: what comes under a mouse that rests there wasn't gone to. */
+  let pressed: { x: number; y: number } | undefined;
 
   const settle = () => {
     tooltip.hide();
@@ -32,6 +34,7 @@ function startTooltips(): () => void {
 
   on("pointerover", (event) => {
     if (event.pointerType === "touch" || event.buttons !== 0) return;
+    if (pressed?.x === event.clientX && pressed.y === event.clientY) return;
     const target = targetAt(event.target);
     if (contains(tooltip.element, event.target)) tooltip.stay();
     else if (target) tooltip.approach(target);
@@ -48,8 +51,9 @@ function startTooltips(): () => void {
     if (tooltip.target && !stays) tooltip.leave();
   });
 
-  on("pointerdown", ({ target }) => {
+  on("pointerdown", ({ target, clientX: x, clientY: y }) => {
     byKeyboard = false;
+    pressed = { x, y };
     if (!contains(tooltip.element, target)) tooltip.dismiss();
   });
 

@@ -12,15 +12,16 @@ const steps = ["stepActivity", "stepPause", "stepInstall", "stepCheck"] as const
 export function AgentUpdateDialog({ plan, close }: { plan: AgentUpdatePlan; close: () => void }) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const { name, planId } = plan;
+  const { name, planId, version } = plan;
   const kind = plan.action === "update" ? "update" : "official";
   const isUpdate = kind === "update";
+  const isMissing = !isUpdate && !version;
   return (
     <PromptDialog
       close={close}
       options={{
-        title: t(`agentManagement.${kind}Title`, { name }),
-        message: t(`agentManagement.${kind}Body`),
+        title: t(isMissing ? "local.plugin.install" : `agentManagement.${kind}Title`, { name }),
+        message: isMissing ? undefined : t(`agentManagement.${kind}Body`),
         confirm: t(isUpdate ? "agentManagement.confirmUpdate" : "agentManagement.confirmOfficial", {
           name,
         }),

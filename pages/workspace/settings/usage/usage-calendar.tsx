@@ -1,6 +1,7 @@
 import type { UsageCalendarDay, UsageSummary } from "@zundra/protocol/records/usage";
 import { type CSSProperties, type KeyboardEvent, useId, useRef, useState } from "react";
 import { ScrollGroup } from "../../content/scroll-group.tsx";
+import { isRightToLeft } from "../../kit/direction.ts";
 import { useTranslation } from "../../store/language.tsx";
 import {
   dayLabel,
@@ -94,7 +95,8 @@ function YearOfDays({ data: { calendar, range }, selected, select }: YearOfDaysP
   const inTabOrder = reachable ?? calendar[0]?.date;
 
   const move = (event: KeyboardEvent, index: number) => {
-    const target = targetOfKey(event.key, index, (blanks + index) % 7);
+    const isMirrored = isRightToLeft(event.currentTarget);
+    const target = targetOfKey(event.key, index, (blanks + index) % 7, isMirrored);
     if (target === undefined) return;
     event.preventDefault();
     const next = Math.max(0, Math.min(target, calendar.length - 1));
@@ -154,10 +156,16 @@ function YearOfDays({ data: { calendar, range }, selected, select }: YearOfDaysP
 }
 
 /** Weeks are columns, which begin with Sunday. */
-function targetOfKey(key: string, index: number, weekday: number): number | undefined {
+function targetOfKey(
+  key: string,
+  index: number,
+  weekday: number,
+  isMirrored: boolean,
+): number | undefined {
+  const week = isMirrored ? -7 : 7;
   const targets: Readonly<Record<string, number>> = {
-    ArrowLeft: index - 7,
-    ArrowRight: index + 7,
+    ArrowLeft: index - week,
+    ArrowRight: index + week,
     ArrowUp: index - 1,
     ArrowDown: index + 1,
     Home: index - weekday,

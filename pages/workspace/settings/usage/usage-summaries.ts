@@ -9,13 +9,13 @@ export interface UsageRequest {
   origin: NonNullable<UsageSummaryOptions["origin"]>;
 }
 
-export const pageTimeZone = new Intl.DateTimeFormat().resolvedOptions().timeZone;
+const pageTimeZone = () => new Intl.DateTimeFormat().resolvedOptions().timeZone;
 
 /** What each store last heard, so that the page opens with figures in it. */
 const usageSummaryCache = new WeakMap<WorkspaceController, Map<string, UsageSummary>>();
 
 const keyOf = ({ account, year, origin }: UsageRequest) =>
-  [account, year, pageTimeZone, origin].join(":");
+  [account, year, pageTimeZone(), origin].join(":");
 
 export function knownUsage(
   store: WorkspaceController,
@@ -26,7 +26,7 @@ export function knownUsage(
 }
 
 const questionOf = ({ year, origin }: UsageRequest) =>
-  ({ year, origin, agent: "all", timeZone: pageTimeZone }) as const;
+  ({ year, origin, agent: "all", timeZone: pageTimeZone() }) as const;
 
 export async function loadUsage(
   store: WorkspaceController,

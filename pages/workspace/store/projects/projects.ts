@@ -6,6 +6,7 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
 import { chatOrConfig } from "../../facts/layout-rules.ts";
 import { type ComposerSession, emptyComposer } from "../composer/composer-session.ts";
+import { focusPrompt } from "../composer/focus-prompt.ts";
 import { NewestRequest } from "../newest-request.ts";
 import type { StoredSettings } from "../settings/stored-settings.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
@@ -106,7 +107,10 @@ export class Projects {
   /** The user picks the folder. */
   readonly addProject = async (): Promise<void> => {
     const folder = await this.#pickFolder();
-    if (folder) await this.addProjectAt(folder);
+    if (!folder) return;
+    await this.addProjectAt(folder);
+    // Whoever has a new project wants to write.
+    focusPrompt();
   };
 
   readonly addProjectAt = (folder: string, options?: NewProjectOptions): Promise<void> =>

@@ -6,12 +6,12 @@ import { TypeAhead } from "./type-ahead.ts";
 
 export function drawPopUpMenu(
   items: readonly MenuEntry[],
-  { x, y }: { x: number; y: number },
+  { x, y, byKey = false }: { x: number; y: number; byKey?: boolean },
 ): Draw<number> {
   return (surface) => {
     const panels = new MenuPanels(surface);
     closeWhenLeft(surface);
-    panels.show(items, { left: x, right: x, top: y, bottom: y }, {});
+    panels.show(items, { left: x, right: x, top: y, bottom: y }, { focusFirst: byKey });
     surface.onKey = (event) => panels.handleKey(event);
   };
 }

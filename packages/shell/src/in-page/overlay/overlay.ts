@@ -13,7 +13,8 @@ declare const zundraLayer: LayerScriptSide;
 const send = (message: FromScript) => zundraLayer.send({ ...message });
 const files = new FileLine(send);
 let menu: ApplicationMenuMessage | undefined;
-let pointer = { x: 0, y: 0 };
+/** Where a menu was asked for last. By a key, one wants its first entry. */
+let asked = { x: 0, y: 0, byKey: false };
 
 const stage = new Stage((areas) => send({ type: "covered", areas }));
 
@@ -39,7 +40,7 @@ const receivers: Receivers = {
   },
   keys: ({ press }) => pressedInFrame(press),
   "file-answer": (message) => files.receive(message),
-  "pop-up-menu": ({ words, items, at = pointer }) => showMenu(words, drawPopUpMenu(items, at)),
+  "pop-up-menu": ({ words, items, at = asked }) => showMenu(words, drawPopUpMenu(items, at)),
   "message-box": (request) => stage.showDialog(request.words, drawMessageBox(request)),
   about: (request) => stage.showDialog(request.words, drawAbout(request)),
   chooser: (request) =>
@@ -52,7 +53,9 @@ async function receive(message: ToScript): Promise<unknown> {
 }
 
 for (const type of ["pointerdown", "contextmenu"] as const) {
-  const remember = ({ clientX, clientY }: MouseEvent) => (pointer = { x: clientX, y: clientY });
+  const remember = ({ clientX: x, clientY: y, pointerType }: PointerEvent) => {
+    asked = { x, y, byKey: type === "contextmenu" && pointerType === "" };
+  };
   window.addEventListener(type, remember, { capture: true });
 }
 const pressedInFrame = listenForAccelerators({

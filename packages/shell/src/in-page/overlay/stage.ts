@@ -139,7 +139,8 @@ export class Stage {
 class StageFrame {
   readonly document: Document;
   readonly #host = element("zundra-layer" as "div", {});
-  readonly #dialog = element("dialog", { closedby: "none" });
+  /** Neither it nor the frame is told: what is drawn there has names of its own. */
+  readonly #dialog = element("dialog", { closedby: "none", role: "presentation" });
   readonly #listening = new AbortController();
   readonly #before = document.activeElement;
   #focused: HTMLElement | undefined;
@@ -151,7 +152,7 @@ class StageFrame {
     onTaken: () => void,
     cover: (areas: CoveredArea[]) => void,
   ) {
-    const frame = element("iframe", {});
+    const frame = element("iframe", { role: "presentation" });
     this.#dialog.append(frame);
     const shadow = this.#host.attachShadow({ mode: "closed" });
     shadow.adoptedStyleSheets = [styleSheet(window, stageStyles)];

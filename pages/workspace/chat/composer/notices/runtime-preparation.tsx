@@ -3,6 +3,7 @@ import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import { useState } from "react";
 import { agentEntry } from "../../../facts/models/gemini-access.ts";
+import { announce } from "../../../kit/announce.ts";
 import { Progress } from "../../../kit/page-pieces.tsx";
 import { useTranslation } from "../../../store/language.tsx";
 import { useWorkspace } from "../../../store/workspace-context.tsx";
@@ -49,7 +50,9 @@ export function RuntimePreparationNotice({ agent, onReady }: RuntimePreparationN
   const id = (isZundraAgent(agent) ? "zundra" : agent) as ChatAgent;
   const { phase, isBusy, percent, text } = usePreparation(id);
   const prepare = async () => {
-    if (await store.agents.prepareAgent(id)) onReady?.();
+    if (!(await store.agents.prepareAgent(id))) return;
+    announce(`${agentNameFor(id)}: ${t("agentManagement.status.ready")}`);
+    onReady?.();
   };
   return (
     // Nobody wants to hear every percent.

@@ -1,5 +1,6 @@
 import type { QueuePauseReason, QueueState } from "@zundra/protocol/records/queue";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { announce } from "../../../kit/announce.ts";
 import { IconButton } from "../../../kit/icon-button.tsx";
 import { Icon } from "../../../kit/icons/icon.tsx";
 import { useTranslation } from "../../../store/language.tsx";
@@ -153,6 +154,15 @@ const waiting = ({ queueState }: WorkspaceSnapshot): QueueState | undefined =>
 
 /** The messages that wait until the open chat is free; those on their way are shown in the chat. */
 export function MessageQueue() {
+  const { t } = useTranslation();
   const queue = useDerived(waiting);
+  const { chatId, items } = queue ?? {};
+  const count = items?.length ?? 0;
+  const told = useRef({ chatId, count });
+  useEffect(() => {
+    const before = told.current;
+    told.current = { chatId, count };
+    if (chatId === before.chatId && count > before.count) announce(t("queue.added"));
+  }, [chatId, count, t]);
   return queue && queue.items.length > 0 ? <Queue key={queue.chatId} queue={queue} /> : null;
 }

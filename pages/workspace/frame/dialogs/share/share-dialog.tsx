@@ -57,15 +57,18 @@ function Redaction({ form, choice, busy, change }: SharePartProps) {
   const { t } = useTranslation();
   if (!choice.isSensitive) return null;
   return (
-    <label className="pick share-redact">
-      <input
-        type="checkbox"
-        checked={form.redact}
-        disabled={busy}
-        onChange={({ target }) => change(() => ({ redact: target.checked }))}
-      />
-      <span>{t("share.redactSecrets")}</span>
-    </label>
+    <>
+      <label className="pick share-redact">
+        <input
+          type="checkbox"
+          checked={form.redact}
+          disabled={busy}
+          onChange={({ target }) => change(() => ({ redact: target.checked }))}
+        />
+        <span>{t("share.redactSecrets")}</span>
+      </label>
+      {!form.redact && <p className="share-hint">{t("share.errorSecretReview")}</p>}
+    </>
   );
 }
 
@@ -171,7 +174,10 @@ function ShareDialog({ chatId, hint, close }: ShareDialogProps) {
         }}
       >
         <header>
-          <h2 id={`${id}-title`}>{t(mode === "a" ? "share.titleArtifact" : "share.title")}</h2>
+          {/* Until its fields are there, Enter must press nothing. */}
+          <h2 id={`${id}-title`} tabIndex={-1} data-autofocus>
+            {t(mode === "a" ? "share.titleArtifact" : "share.title")}
+          </h2>
           <IconButton icon="x" label={t("common.close")} disabled={busy} onClick={close} />
           <p id={`${id}-about`}>
             {t(mode === "a" ? "share.descriptionArtifact" : "share.descriptionChat")}
