@@ -144,14 +144,12 @@ test("in a right-to-left language submenus open to the left", async () => {
 });
 
 test("a menu that was asked for by a key begins at its first entry", async () => {
-  const ask = (pointerType: string) =>
-    page.evaluate(`field.dispatchEvent(
-      new PointerEvent("contextmenu", { bubbles: true, pointerType: "${pointerType}" }))`);
   for (const [pointerType, expected] of [
     ["mouse", ""],
     ["", "One"],
   ] as const) {
-    await ask(pointerType);
+    const options = `{ bubbles: true, pointerType: "${pointerType}" }`;
+    await page.evaluate(`field.dispatchEvent(new PointerEvent("contextmenu", ${options}))`);
     const closed = menus.popUp(window, [item("One")]);
     const overlay = await layerPage.overlay();
     await overlay.getByRole("menu").waitFor();

@@ -176,9 +176,7 @@ export function ConversationView() {
             {...(!isReadOnly && { onBookmarkTurn: store.turns.bookmarkTurn })}
           />
         )}
-        {lastTurn && (
-          <TurnAnnouncer key={`answer:${facts.id}`} turn={lastTurn} chatId={facts.id} />
-        )}
+        {lastTurn && <TurnAnnouncer key={`answer:${facts.id}`} turn={lastTurn} chatId={facts.id} />}
       </RenderBoundary>
       {restoreConflict && (
         <ConflictDialog
