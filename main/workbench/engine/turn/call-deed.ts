@@ -29,19 +29,19 @@ const looks = ({ kind }: Deed) => kind === "read" || kind === "toolLook";
 
 /** A call as the user's rules can speak of it. */
 export function operationOf(
+  { session, input: { mcpServers } }: Pick<EngineWork, "session" | "input">,
   call: ToolCall,
   paths: readonly string[],
-  roots: readonly string[],
 ): PermissionOperation {
   const input = inputOf(call);
   const urls = addressFields.flatMap((field) => textOf(input[field]) || []);
   return {
     kind: kindOf(call.name ?? ""),
     paths,
-    roots,
+    roots: session.roots,
     command: firstText(input, ["CommandLine", "command"]),
     ...(urls.length > 0 && { urls }),
-    ...serverToolOf(call),
+    ...serverToolOf(call, Object.keys(mcpServers)),
   };
 }
 

@@ -78,7 +78,7 @@ export async function askPermission(
   if (mayOnlyLook(input)) {
     if (!checkZundraReadOnlyTool(name, call.kind, inputOf(call)).allowed) return decline();
   }
-  const operation = operationOf(call, paths, session.roots);
+  const operation = operationOf(work, call, paths);
   if (blockedByZundraRules(session.permissions.deny, operation, inspectFilePath)) return decline();
 
   const parse = (answer: RequestAnswer) => {

@@ -88,20 +88,26 @@ const wrappers: ReadonlySet<string> = new Set(["call_mcp_tool", "plugin_call"]);
 const wrapperFields =
   /^(?:ServerName|serverName|ToolName|toolName|Arguments|arguments|toolSummary|toolAction)$/;
 
-/** Which tool of which server a call uses. Of the engine's own tools only the name is given. */
-export function serverToolOf(call: ToolCall): { server: string | undefined; tool: string } {
+/**
+ * Which tool of which server a call uses. Of the engine's own tools only the name is given. Where one underscore ends
+ * the server's name, the turn's `servers` tell it apart; the call's own word is good enough for the transcript alone.
+ */
+export function serverToolOf(
+  call: ToolCall,
+  servers?: readonly string[],
+): { server: string | undefined; tool: string } {
   const { name = "" } = call;
   const input = inputOf(call);
   const named = firstText(input, ["ServerName", "serverName"]);
   if (wrappers.has(name)) {
     return { server: named ?? "", tool: firstText(input, ["ToolName", "toolName"]) ?? name };
   }
-  const isAgreed = named !== undefined && name.startsWith(`mcp_${named}_`);
+  const [fitting, ...others] = (servers ?? [named]).filter((one) => name.startsWith(`mcp_${one}_`));
   const server =
     /^mcp__(.+?)__/.exec(name)?.[1] ??
     /^mcp_(zundra_tools|zundra_media)_/.exec(name)?.[1] ??
-    // Which part of the name is the server's can't be told, and no rule is about an unknown one.
-    (isAgreed ? named : name.startsWith("mcp_") ? "" : undefined);
+    // No rule is about an unknown one.
+    (others.length === 0 && fitting ? fitting : name.startsWith("mcp_") ? "" : undefined);
   const prefix = [`mcp__${server}__`, `mcp_${server}_`].find((start) => name.startsWith(start));
   return { server, tool: name.slice(prefix?.length ?? 0) };
 }

@@ -61,7 +61,13 @@ async function decisionOn(tool: string, args: object, turn: Turn) {
     questions.answer(id, { decision: verdict === "free" ? "accept" : "decline" });
   });
   const work: EngineWork = {
-    input: { turnId: "turn", permission: "ask", prompt: "Hi", ...input } as RuntimeTurnInput,
+    input: {
+      turnId: "turn",
+      permission: "ask",
+      prompt: "Hi",
+      mcpServers: { notes: {}, my_mail: {} },
+      ...input,
+    } as unknown as RuntimeTurnInput,
     options: { getCapabilities: () => ({ imageGeneration: true }) } as EngineRuntimeOptions,
     session,
     scope: new ToolScope(session, input.permission ?? "ask"),
@@ -114,6 +120,13 @@ test.each<[string, string, object, Turn, string]>([
     { ...run, ServerName: "zundra_tools", ToolName: "list_peer_sessions" },
     { allow: ["mcp(*)"] },
     "asked",
+  ],
+  [
+    "nor a server's tool for another server's",
+    "mcp_my_mail_send",
+    { ServerName: "my" },
+    { permission: "full", deny: ["mcp(my_mail/send)"] },
+    "deny",
   ],
   [
     "nor hide what it does behind what it doesn't",

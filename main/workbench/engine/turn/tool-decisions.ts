@@ -125,7 +125,7 @@ async function decideByRules(
   const disabled =
     kind === "read" && paths.map((path) => scope.disabledSkillReason(path)).find(Boolean);
   if (disabled) return refuse(disabled);
-  const operation = operationOf(call, paths, session.roots);
+  const operation = operationOf(work, call, paths);
   const isForbidden = blockedByZundraRules(session.permissions.deny, operation, inspectFilePath);
   if (scope.isOutside(paths, kind) || isForbidden) return refuse(blocked);
   // Whoever has stopped the turn allows nothing any more.
