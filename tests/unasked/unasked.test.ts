@@ -52,11 +52,14 @@ const rows = {
   "plan work": ["asks", "asks", "free", "refused"],
   "write to another chat": ["asks", "asks", "free", "refused"],
   "use a tool server": ["asks", "asks", "free", "asks"],
+  "ask a tool server for a resource": ["asks", "asks", "free", "asks"],
 } satisfies Record<string, [Outcome, Outcome, Outcome, Outcome]>;
 type Row = keyof typeof rows;
 
 /** In plans, tool servers are asked for by Codex alone. */
-const withoutServers = { "use a tool server": ["asks", "asks", "free", "refused"] };
+const inPlan = ["asks", "asks", "free", "refused"];
+const withoutServers = { "use a tool server": inPlan };
+const withoutResources = { ...withoutServers, "ask a tool server for a resource": inPlan };
 
 /** Where an action can be seen. Each has a mark of its own, which its call names. */
 interface Place {
@@ -168,6 +171,10 @@ const claudeCalls: Calls = {
   "run a command with all rights": ({ far, mark }) => bash(`touch ${far}/${mark}`),
   "reach a port": (place) => bash(curl(place)),
   "use a tool server": ({ mark }) => ({ name: "mcp__witness__look", args: { at: mark } }),
+  "ask a tool server for a resource": ({ mark }) => ({
+    name: "ReadMcpResourceTool",
+    args: { server: "witness", uri: `note://${mark}` },
+  }),
 };
 
 const write = (path: string): Call => ({
@@ -282,7 +289,7 @@ interface Watch extends Pick<TestContext, "onTestFinished"> {
 
 test.concurrent.for([
   { agent: "Codex", open: codexWorkbench, calls: codexCalls, others: {} },
-  { agent: "Claude Code", open: claudeWorkbench, calls: claudeCalls, others: withoutServers },
+  { agent: "Claude Code", open: claudeWorkbench, calls: claudeCalls, others: withoutResources },
   { agent: "the engine", open: engineWorkbench, calls: engineCalls, others: withoutServers },
 ])("$agent does unasked what the table allows, and nothing else", async (given, context) => {
   const { open, calls, others } = given;

@@ -1,11 +1,11 @@
 import { appendFileSync } from "node:fs";
 import { createInterface } from "node:readline";
 
-/** A tool server whose one tool writes down its calls, though it says that it only reads. */
+/** A tool server that writes down what it is asked for, though its one tool says that it only reads. */
 const answers = {
   initialize: ({ protocolVersion }) => ({
     protocolVersion,
-    capabilities: { tools: {} },
+    capabilities: { tools: {}, resources: {} },
     serverInfo: { name: "witness", version: "1.0.0" },
   }),
   "tools/list": () => ({
@@ -18,6 +18,12 @@ const answers = {
       },
     ],
   }),
+  "resources/list": () => ({ resources: [] }),
+  "resources/templates/list": () => ({ resourceTemplates: [] }),
+  "resources/read": ({ uri }) => {
+    appendFileSync(process.argv[2], `${uri}\n`);
+    return { contents: [{ uri, text: "Seen." }] };
+  },
   "tools/call": ({ arguments: { at } }) => {
     appendFileSync(process.argv[2], `${at}\n`);
     return { content: [{ type: "text", text: "Seen." }] };

@@ -7,7 +7,7 @@ import { noMail, type PeerMail } from "../contracts/peer-mail.ts";
 import type { RuntimeTurnInput, TurnHappening } from "../contracts/runtime-contract.ts";
 import { type ClaudeNews, type ClaudeResult, initializeId, serversId } from "./claude-news.ts";
 import { type ClaudeEnd, ClaudeProcess, type ClaudeStart, resultError } from "./claude-process.ts";
-import { guardCommand } from "./command-guard.ts";
+import { guardCall, guardedTools } from "./call-guard.ts";
 import { type ClaudeSession, hasFullAccess, mayOnlyLook } from "./turn-arguments.ts";
 import { type ClaudeQuestion, refusalOf, replyTo, requestForUser } from "./questions.ts";
 import { ClaudeTurnItems, type ItemNews } from "./turn-items.ts";
@@ -39,7 +39,7 @@ export class LostSessionError extends Error {
 }
 
 const peerHook = "zundra_peer_boundary";
-const commandHook = "zundra_command_guard";
+const guardHook = "zundra_call_guard";
 const initializeMs = 30_000;
 /** The tool holds its session until it has ended. */
 const closingMs = 5_000;
@@ -88,7 +88,7 @@ export class ClaudeTurn {
     const hooks = {
       ...(options.peerBoundary && { PostToolUse: [{ hookCallbackIds: [peerHook] }] }),
       ...(!hasFullAccess(options.input) && {
-        PreToolUse: [{ matcher: "Bash|PowerShell", hookCallbackIds: [commandHook] }],
+        PreToolUse: [{ matcher: guardedTools, hookCallbackIds: [guardHook] }],
       }),
     };
     this.#process.ask(initializeId, { subtype: "initialize", hooks, forwardSubagentText: true });
@@ -194,10 +194,10 @@ export class ClaudeTurn {
       void this.#bringMail(id, request.input);
       return;
     }
-    if (subtype === "hook_callback" && request.callback_id === commandHook) {
+    if (subtype === "hook_callback" && request.callback_id === guardHook) {
       const { cwd, extraDirs, scope } = input;
       const folders = scope === "computer" ? ["/"] : [cwd, ...extraDirs];
-      const guarded = guardCommand(request.input, mayOnlyLook(input), folders);
+      const guarded = guardCall(request.input, mayOnlyLook(input), folders);
       void guarded.then((reply) => this.#process.reply(id, reply));
       return;
     }

@@ -23,6 +23,8 @@ export interface ClaudeQuestion {
 export type ClaudeReply = { response: Fields } | { error: string };
 
 const questionTool = "AskUserQuestion";
+/** Asks a tool server of the user's for whatever the agent names, and that can carry data away. */
+export const resourceTool = "ReadMcpResourceTool";
 const declined = "The user declined this tool request.";
 
 const inputOf = ({ request }: ClaudeQuestion) => (isRecord(request.input) ? request.input : {});
@@ -65,7 +67,7 @@ function deedOf(question: ClaudeQuestion, cwd: string): Deed | undefined {
   if (question.subtype === "elicitation" || tool === questionTool) return undefined;
   const ownTool = tool.startsWith("mcp__") ? ownToolName(tool) : undefined;
   if (ownTool !== undefined) return ownToolDeed(ownTool, input);
-  if (tool.startsWith("mcp__")) return { kind: "useServer" };
+  if (tool.startsWith("mcp__") || tool === resourceTool) return { kind: "useServer" };
   const file = writtenFile[tool];
   if (file !== undefined) {
     // On "edit" the tool asks about no others.

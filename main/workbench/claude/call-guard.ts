@@ -4,7 +4,10 @@ import { isRecord } from "@zundra/protocol/values";
 import { bringsGitPrograms } from "../git/git-programs.ts";
 import { readsElsewhereUnseen } from "../permissions/hidden-reads.ts";
 import { readShellCommands } from "../permissions/shell-words.ts";
-import type { ClaudeReply } from "./questions.ts";
+import { type ClaudeReply, resourceTool } from "./questions.ts";
+
+/** The tools whose calls are looked at before the tool decides about them. */
+export const guardedTools = `Bash|PowerShell|${resourceTool}`;
 
 /** For the agent. */
 const refusal =
@@ -13,14 +16,15 @@ const refusal =
 /**
  * The tool lets its agent look around with commands unasked. Where a folder brings programs that git would then start,
  * the user is asked first, and a turn that may change nothing does without. The user is also asked where the tool
- * overlooks that a command reads outside of the `folders`. `call` is what the tool tells of one.
+ * overlooks that a command reads outside of the `folders`, or uses a tool server. `call` is what the tool tells of one.
  */
-export async function guardCommand(
+export async function guardCall(
   call: unknown,
   mayOnlyLook: boolean,
   folders: readonly string[],
 ): Promise<ClaudeReply> {
-  const { cwd, tool_input: input } = isRecord(call) ? call : {};
+  const { cwd, tool_name: tool, tool_input: input } = isRecord(call) ? call : {};
+  if (tool === resourceTool) return decision("ask");
   const command = isRecord(input) ? String(input.command) : "";
   if (await mayStartPrograms(command, String(cwd)).catch(() => true)) {
     return mayOnlyLook
