@@ -12,8 +12,16 @@ import { skillPlugin } from "./skill-plugin.ts";
 import { systemPrompt } from "./system-prompt.ts";
 import { toolServersFile } from "./tool-servers.ts";
 
-/** Tools that promise what would end with the turn. */
-const withheldTools = ["CronCreate", "CronDelete", "CronList", "ScheduleWakeup", "Monitor"];
+/** Tools that promise what would end with the turn. The last two would also change the repository unasked. */
+const withheldTools = [
+  "CronCreate",
+  "CronDelete",
+  "CronList",
+  "ScheduleWakeup",
+  "Monitor",
+  "EnterWorktree",
+  "ExitWorktree",
+];
 
 const longestStartMs = 120_000;
 
@@ -132,24 +140,29 @@ function effortFor(input: RuntimeTurnInput): string {
   return route?.thinkingLevel ?? "high";
 }
 
-/** Else a skill's text can hold commands, which the tool runs unasked when the skill is used. */
-const harmlessSkills = { disableSkillShellExecution: true };
+/** What the tool would otherwise do unasked. */
+const restraints = {
+  // A skill's text can hold commands, which run as soon as the skill is used.
+  disableSkillShellExecution: true,
+  // Agents of other chats would write to this one's, past the user.
+  crossSessionInbound: "refuse",
+};
 
 /** What the user has set for their own account; on Gemini, what works without the maker. */
 function settingsArgument({ config }: ClaudeFolders, isNative: boolean): string {
   if (!isNative) {
     // Else each host that the agent reads from is first asked of the maker, which fails without an account.
-    const settings = { ...harmlessSkills, skipWebFetchPreflight: true };
+    const settings = { ...restraints, skipWebFetchPreflight: true };
     return `--settings=${JSON.stringify(settings)}`;
   }
   const own = userSettings(join(config, "settings.json"));
   const path = join(config, "zundra-settings.json");
   if (!own) {
     rmSync(path, { force: true });
-    return `--settings=${JSON.stringify(harmlessSkills)}`;
+    return `--settings=${JSON.stringify(restraints)}`;
   }
   // They may hold a key, which has no place in a command line.
-  atomicJson(path, { ...own, ...harmlessSkills });
+  atomicJson(path, { ...own, ...restraints });
   return `--settings=${path}`;
 }
 
