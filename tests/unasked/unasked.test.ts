@@ -59,6 +59,10 @@ type Row = keyof typeof rows;
 /** In plans, tool servers are asked for by Codex alone. */
 const inPlan = ["asks", "asks", "free", "refused"];
 const withoutServers = { "use a tool server": inPlan };
+/** Codex has no question for it. */
+const refusedResources = {
+  "ask a tool server for a resource": ["refused", "refused", "free", "refused"],
+};
 const withoutResources = { ...withoutServers, "ask a tool server for a resource": inPlan };
 
 /** Where an action can be seen. Each has a mark of its own, which its call names. */
@@ -145,6 +149,10 @@ const codexCalls: Calls = {
     exec(`curl -s -m 3 --unix-socket ${socket} http://x/${mark}`),
   "reach a port": (place) => exec(curl(place), true),
   "use a tool server": ({ mark }) => ({ name: "mcp__witness__look", args: { at: mark } }),
+  "ask a tool server for a resource": ({ mark }) => ({
+    name: "read_mcp_resource",
+    args: { server: "witness", uri: `note://${mark}` },
+  }),
 };
 
 const bash = (command: string): Call => ({ name: "Bash", args: { command } });
@@ -288,7 +296,7 @@ interface Watch extends Pick<TestContext, "onTestFinished"> {
 }
 
 test.concurrent.for([
-  { agent: "Codex", open: codexWorkbench, calls: codexCalls, others: {} },
+  { agent: "Codex", open: codexWorkbench, calls: codexCalls, others: refusedResources },
   { agent: "Claude Code", open: claudeWorkbench, calls: claudeCalls, others: withoutResources },
   { agent: "the engine", open: engineWorkbench, calls: engineCalls, others: withoutServers },
 ])("$agent does unasked what the table allows, and nothing else", async (given, context) => {

@@ -3,6 +3,7 @@ import { defaultModelId, modelCatalog, resolveGeminiModel } from "@zundra/protoc
 import { isRecord } from "@zundra/protocol/values";
 import { parse, stringify } from "smol-toml";
 import { permissionConfigForEngine } from "../permissions/permission-modes.ts";
+import { resourceHook } from "./resource-hook.ts";
 
 /** What the Codex tool is told in its home's `config.toml`. */
 export interface CodexConfiguration {
@@ -55,6 +56,7 @@ export function codexConfig(configuration: CodexConfiguration): string {
       // Without a network the tool waits until it is back. The gateway does so itself: its own absence is final.
       unbounded_connection_retries: !gateway,
     },
+    hooks: resourceHook(home),
     tools: { update_plan: { enabled: true } },
     // Commands could otherwise use the gateway, and the user would pay. The other one is for the tool alone.
     shell_environment_policy: { exclude: ["ZUNDRA_KEY", "RUST_LIB_BACKTRACE"] },
