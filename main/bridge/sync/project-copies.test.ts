@@ -91,6 +91,12 @@ test("of a copy that was cut off, nobody else can read anything, and the next st
   await expect.poll(() => readdirSync(parent)).toEqual([]);
   await two.checkOut(one.workspaceId);
   expect(statSync(two.folder).mode).toBe(statSync(parent).mode);
+
+  rmSync(two.folder, { recursive: true });
+  await two.checkOut(one.workspaceId);
+  expect(two.read(".env")).toBe("KEY=secret");
+  await one.sync();
+  expect(one.read(".env")).toBe("KEY=secret");
 });
 
 test("a database that a program has open travels whole, and is never replaced under it", async () => {

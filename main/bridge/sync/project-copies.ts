@@ -102,7 +102,8 @@ export class ProjectCopies {
     const isSound = workspaceIdPattern.test(workspaceId) && name !== "" && basename(name) === name;
     if (!isSound) throw new BridgeError("scope");
     const known = mounts.records.find(({ id }) => id === workspaceId);
-    if (known) {
+    // One that was deleted here can be had again.
+    if (known && existsSync(known.root)) {
       await mounts.resolve(known.root);
       return { path: known.root, workspaceId };
     }
