@@ -103,8 +103,8 @@ export class Mounts {
     const record = this.records.find((one) => one.root === root);
     if (!record || !isShared(record)) return record;
     const known = this.#findKnownFiles(record, root);
-    const isEmpty = known === "none" && readdirSync(root).length === 0;
-    return known === "half" || isEmpty ? record : undefined;
+    const isRelated = known === "half" || (known === "none" && isEmpty(root));
+    return isRelated ? record : undefined;
   }
 
   #findKnownFiles({ id }: MountRecord, root: string): KnownFiles {
@@ -139,10 +139,13 @@ export class Mounts {
     await this.#options.left();
   }
 
-  /** Where another folder stands in the place of a shared one, only the user knows whether it is meant to be the same. */
+  /**
+   * Where another folder stands in the place of a shared one, only the user knows whether it is meant to be the same. An
+   * empty one may only wait for its disk.
+   */
   #tellReplaced(): void {
     for (const record of this.records) {
-      const isReplaced = isShared(record) && !this.#open.has(record.id) && existsSync(record.root);
+      const isReplaced = isShared(record) && !this.#open.has(record.id) && !isEmpty(record.root);
       if (isReplaced && !this.#replaced.has(record.id)) this.#options.replaced(record.id);
       if (isReplaced) this.#replaced.add(record.id);
       else this.#replaced.delete(record.id);
@@ -265,6 +268,15 @@ export class Mounts {
       ...(repoFingerprint && { repoFingerprint }),
       ...(remoteUrl && { remoteUrl }),
     };
+  }
+}
+
+/** Also of a folder that isn't there, or is closed to us. */
+function isEmpty(root: string): boolean {
+  try {
+    return readdirSync(root).length === 0;
+  } catch {
+    return true;
   }
 }
 
