@@ -30,9 +30,11 @@ export function toolSearchPath({ path, home, programFolder }: SearchPathOptions)
 
 /** Of the Node versions that the user has installed side by side, the newest first. */
 function nodeFolders(versions: string): string[] {
-  const byVersion = new Intl.Collator("en", { numeric: true });
   try {
-    const names = readdirSync(versions).toSorted((a, b) => byVersion.compare(b, a));
+    const found = readdirSync(versions);
+    if (found.length < 2) return found.map((name) => join(versions, name, "bin"));
+    const byVersion = new Intl.Collator("en", { numeric: true });
+    const names = found.toSorted((a, b) => byVersion.compare(b, a));
     return names.map((name) => join(versions, name, "bin"));
   } catch {
     return [];

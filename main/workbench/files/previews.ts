@@ -32,7 +32,8 @@ const limits = {
 } as const;
 const mostEntries = 500;
 const longestLink = 8192;
-const byName = new Intl.Collator();
+/** The first collator of a process takes several milliseconds, which the start needn't wait for. */
+let byName: Intl.Collator | undefined;
 
 /** A file as it goes to a page, which makes its data address. */
 export interface FileData {
@@ -283,6 +284,7 @@ function* withoutSecrets(entries: readonly Dirent[]): Generator<Dirent> {
 
 function byKindAndName(a: Dirent, b: Dirent): number {
   const folders = Number(b.isDirectory()) - Number(a.isDirectory());
+  byName ??= new Intl.Collator();
   return folders || byName.compare(a.name, b.name);
 }
 

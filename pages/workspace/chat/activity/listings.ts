@@ -48,8 +48,13 @@ export function directoryListingOf(
   };
 }
 
-/** Made once, as that takes longer than most comparisons. */
-const { compare } = new Intl.Collator();
+let names: Intl.Collator | undefined;
+
+/** Makes the collator once, as that takes longer than most comparisons, and not at the page's start. */
+function compare(a: string, b: string): number {
+  names ??= new Intl.Collator();
+  return names.compare(a, b);
+}
 
 const folderArguments = (args: ParsedToolCall["args"]) => [
   args.directory_path,

@@ -74,8 +74,13 @@ const lastWord = new RegExp(
 );
 const closingSigns = /^[\p{Pe}\p{Pf}，。、；：！？’”.,!?;:،؛؟।॥]+/u;
 
-const graphemes = new Intl.Segmenter(undefined, { granularity: "grapheme" });
-const graphemesOf = (text: string) => Array.from(graphemes.segment(text), ({ segment }) => segment);
+/** Made when a text first needs it: that takes several milliseconds, also of the page's start. */
+let graphemes: Intl.Segmenter | undefined;
+
+function graphemesOf(text: string): string[] {
+  graphemes ??= new Intl.Segmenter();
+  return Array.from(graphemes.segment(text), ({ segment }) => segment);
+}
 
 /** Where the last word begins that a badge stays with, or the last character of a long one. */
 function wordStart(text: string): number {

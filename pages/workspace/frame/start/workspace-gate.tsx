@@ -62,6 +62,9 @@ const noShell: LoadShell = async () => {
   throw new Error("The client shell does not match this host.");
 };
 
+/** From then on the workspace is fetched, while what belongs to the account is still being read. */
+const isAccountKnown = ({ identity }: WorkspaceSnapshot) => identity.status === "signed-in";
+
 function placeOf({ identity, initialized }: WorkspaceSnapshot): "start-up" | "login" | "workspace" {
   if (identity.status === "checking") return "start-up";
   if (identity.status !== "signed-in") return "login";
@@ -82,7 +85,8 @@ export const WorkspaceGate = memo(function WorkspaceGate({
   const { store } = useWorkspace();
   const place = useWorkspaceValue(placeOf);
   const isOpen = !store.api || place === "workspace";
-  const workspace = useLoadedWorkspace(loadShell, isOpen);
+  const isKnown = useWorkspaceValue(isAccountKnown);
+  const workspace = useLoadedWorkspace(loadShell, isOpen || isKnown);
 
   if (!isOpen && place === "login") {
     return (

@@ -52,23 +52,27 @@ const allCharacters = scripts.map(({ characters }) => characters).join("");
 const neutral = `\\p{M}[^${allCharacters}]`;
 
 const startOf = ({ characters }: Script) => `[[${characters}]--\\p{M}]`;
-const starts = scripts.map((each) => ({
-  name: each.name,
-  pattern: new RegExp(startOf(each), "v"),
-}));
 
-/** One run: a letter with all that follows it in the same writing system, or signs alone. */
-const runPattern = new RegExp(
-  [
-    ...scripts.map((each) => `${startOf(each)}[${each.characters}${neutral}]*`),
-    `[${neutral}]+`,
-  ].join("|"),
-  "gv",
-);
+/** Most texts are in plain Latin letters and never need them, and they take long to make. */
+let patterns: ReturnType<typeof makePatterns> | undefined;
+
+const makePatterns = () => ({
+  starts: scripts.map((each) => ({ name: each.name, pattern: new RegExp(startOf(each), "v") })),
+  /** One run: a letter with all that follows it in the same writing system, or signs alone. */
+  run: new RegExp(
+    [
+      ...scripts.map((each) => `${startOf(each)}[${each.characters}${neutral}]*`),
+      `[${neutral}]+`,
+    ].join("|"),
+    "gv",
+  ),
+});
 
 /** The writing system of a character; "common" for what belongs to none, or to all. */
-export const readingRunScript = (character: string): string =>
-  starts.find(({ pattern }) => pattern.test(character))?.name ?? "common";
+export function readingRunScript(character: string): string {
+  patterns ??= makePatterns();
+  return patterns.starts.find(({ pattern }) => pattern.test(character))?.name ?? "common";
+}
 
 export interface ReadingRun {
   text: string;
@@ -80,7 +84,8 @@ export interface ReadingRun {
 export function readingScriptRuns(text: string): ReadingRun[] {
   if (!/\P{ASCII}/u.test(text)) return [{ text, script: "latin", lang: "und-Latn" }];
 
-  const runs = Array.from(text.matchAll(runPattern), ([run]): ReadingRun => {
+  patterns ??= makePatterns();
+  const runs = Array.from(text.matchAll(patterns.run), ([run]): ReadingRun => {
     const name = readingRunScript(String.fromCodePoint(run.codePointAt(0)!));
     return { text: run, script: name, lang: scriptByName.get(name)?.lang ?? "und" };
   });
