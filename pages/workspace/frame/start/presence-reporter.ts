@@ -33,29 +33,33 @@ export function startPresenceReporter(store: WorkspaceController): () => void {
       return;
     }
     const visible = document.visibilityState === "visible";
-    const presence: DevicePresence = {
+    const state: Omit<DevicePresence, "lastInteractionAt"> = {
       deviceId: devices.deviceId,
       platform,
       visible,
       focused: visible && document.hasFocus(),
       activeChatId: selected,
-      lastInteractionAt,
       working: (chat !== null && isChatActive(chat)) || isAnyChatActive(chats),
     };
-    const now = JSON.stringify([uid, presence]);
+    const now = JSON.stringify([uid, state]);
     if (now === sent) return;
     sent = now;
     sentAt = Date.now();
-    devices.presence(presence);
+    devices.presence({ ...state, lastInteractionAt });
+  };
+  /** Also when nothing has changed but the time. */
+  const reportInteraction = () => {
+    sent = "";
+    report();
   };
   const interacted = () => {
     lastInteractionAt = Date.now();
     const wait = sentAt + interactionPause - lastInteractionAt;
-    if (wait <= 0) report();
+    if (wait <= 0) reportInteraction();
     else {
       timer ??= setTimeout(() => {
         timer = undefined;
-        report();
+        reportInteraction();
       }, wait);
     }
   };
