@@ -6,4 +6,4 @@ process.on("unhandledRejection", (error) => console.error(error));
 // Neither must the end of the terminal, or of whatever else read what the program writes.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
-await startProgram(prepareStart(process.argv.slice(2)));
+void startProgram(prepareStart(process.argv.slice(2)));

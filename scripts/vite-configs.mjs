@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
@@ -8,9 +8,8 @@ import { build } from "vite";
 export const root = fileURLToPath(new URL("..", import.meta.url));
 const from = (...parts) => join(root, ...parts);
 
-/** Programs that run in Node, each built into one file of `dist/main`. */
-const programs = {
-  main: from("main/main.ts"),
+/** Small programs that the main process starts, each built into one file of `dist/helpers`. */
+const helpers = {
   "tool-bridge": from("main/workbench/tools/service/tool-bridge.ts"),
   "project-preview-vite": from("main/workbench/projects/previews/vite-child.ts"),
   watchdog: from("main/outside-apps/watchdog.ts"),
@@ -88,29 +87,80 @@ const neededAtStart = [
   "zod",
 ];
 
-export function mainConfig() {
+/** What runs in Node. */
+function nodeConfig({ input, outDir, output, plugins = [] }) {
   return {
     configFile: false,
     root,
     logLevel: "warn",
-    plugins: [scriptText(), catalogFiles],
+    plugins: [scriptText(), ...plugins],
     ssr: { noExternal: [/^@zundra\//, ...neededAtStart] },
     build: {
       ssr: true,
       target: "node20",
-      outDir: from("dist/main"),
+      outDir: from("dist", outDir),
       emptyOutDir: true,
       sourcemap: true,
       minify: false,
       rolldownOptions: {
-        input: programs,
+        input,
         // A busy machine is no fault of ours.
         checks: { bundlerTimings: false },
-        output: { entryFileNames: "[name].mjs", chunkFileNames: "chunks/[name]-[hash].mjs" },
+        output,
       },
     },
   };
 }
+
+export const helpersConfig = () =>
+  nodeConfig({
+    input: helpers,
+    outDir: "helpers",
+    output: { entryFileNames: "[name].mjs", chunkFileNames: "chunks/[name]-[hash].mjs" },
+  });
+
+/**
+ * Compiling the main process takes longer than running its start, so the build does it. Node 20 can take
+ * that only for scripts, not for modules: `NAME.mjs` loads the script of that entry.
+ */
+const compiledScripts = {
+  name: "compiled-scripts",
+  generateBundle(_options, bundle) {
+    for (const fileName of ["built-scripts.mjs", "program-flags.mjs"]) {
+      const source = readFileSync(from("scripts", fileName));
+      this.emitFile({ type: "asset", fileName, source });
+    }
+    for (const { isEntry, name, fileName } of Object.values(bundle)) {
+      if (!isEntry) continue;
+      const file = `import.meta.dirname + ${JSON.stringify(`/${fileName}`)}`;
+      const source = `import { load } from "./built-scripts.mjs";\nload(${file});\n`;
+      this.emitFile({ type: "asset", fileName: `${name}.mjs`, source });
+    }
+  },
+  async writeBundle({ dir }, bundle) {
+    // It changes the engine's flags, which is nothing for those who only read the configurations.
+    const { cacheOf, compile } = await import("./built-scripts.mjs");
+    for (const { type, fileName } of Object.values(bundle)) {
+      if (type !== "chunk") continue;
+      const file = join(dir, fileName);
+      writeFileSync(cacheOf(file), compile(file).createCachedData());
+    }
+  },
+};
+
+const programConfig = (input, outDir) =>
+  nodeConfig({
+    input,
+    outDir,
+    output: {
+      format: "cjs",
+      entryFileNames: "chunks/[name]-[hash].cjs",
+      chunkFileNames: "chunks/[name]-[hash].cjs",
+    },
+    plugins: [catalogFiles, compiledScripts],
+  });
+
+export const mainConfig = () => programConfig({ main: from("main/main.ts") }, "main");
 
 /** A page's own scripts set its theme and language: nothing is painted before they have run. */
 const paintAfterScript = {
@@ -243,6 +293,7 @@ export function pageServerConfig() {
 /** Every build of the program by name: the folders that it is made from, and how. */
 export const builds = {
   main: { sources: ["main", "packages", "services", "scripts"], config: mainConfig },
+  helpers: { sources: ["main", "packages", "scripts"], config: helpersConfig },
   pages: {
     sources: ["pages", "packages", "scripts"],
     config: () => pagesConfig("workspace", "renderer-dist"),
@@ -263,22 +314,10 @@ export const testBuilds = {
   /** The program as `npm start` has it, with a line to the test that forked it. */
   program: {
     sources: ["main", "packages", "services", "scripts", "tests/program"],
-    config: programUnderTestConfig,
+    config: () =>
+      programConfig({ program: from("tests/program/program-under-test.ts") }, "program-under-test"),
   },
 };
-
-function programUnderTestConfig() {
-  const config = mainConfig();
-  const program = from("tests/program/program-under-test.ts");
-  return {
-    ...config,
-    build: {
-      ...config.build,
-      outDir: from("dist/program-under-test"),
-      rolldownOptions: { ...config.build.rolldownOptions, input: { ...programs, program } },
-    },
-  };
-}
 
 /** Our parts beside those of others, for `npm run bench`. */
 export const benchPagesConfig = () => pagesConfig("bench", "bench");

@@ -27,7 +27,7 @@ export class Guardian {
   /** Resolves once somebody watches. */
   async start(): Promise<void> {
     if (this.#child) return;
-    const program = join(programFolder, "dist/main/watchdog.mjs");
+    const program = join(programFolder, "dist/helpers/watchdog.mjs");
     // It must outlive this program, and needs none of its keys. The Codex app's engines get the same.
     const child = spawn(process.execPath, [program, this.#journal, String(process.pid)], {
       detached: true,

@@ -1,5 +1,6 @@
 import { rmSync, statfsSync, statSync, writeFileSync } from "node:fs";
 import { join, relative, sep } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   appSupport,
   prepareZundraHome,
@@ -38,6 +39,8 @@ export async function startProgram(start: ProgramStart): Promise<void> {
     // The browser takes longest: everything else is loaded and made meanwhile.
     const browser = application.start({ profileFolder: shellDataFolder });
     browser.catch(() => {});
+    // It isn't quite on its way yet, and loading keeps the program busy.
+    await nextTurn();
     const { runReadySequence } = await import("./ready-sequence.ts");
     // A quit that comes meanwhile waits for the end of it, and then finds all that has to be stopped.
     const openFirstWindow = await life.serialize(() => runReadySequence({ ...start, life, home }));

@@ -23,7 +23,7 @@ async function withTools<Result>(
     gateway: gatewayFunctions(),
     bridge: {
       command: process.execPath,
-      args: [join(programFolder, "dist/main/tool-bridge.mjs")],
+      args: [join(programFolder, "dist/helpers/tool-bridge.mjs")],
     },
     peers: { call: () => Promise.resolve({ sessions: [] }), take: () => noMail },
   });

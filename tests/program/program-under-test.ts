@@ -29,4 +29,4 @@ process.on("message", ({ id, code, args }: { id: number; code: string; args: unk
 });
 process.once("disconnect", () => shell.application.quit());
 
-await startProgram(start);
+void startProgram(start);

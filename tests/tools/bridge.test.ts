@@ -10,7 +10,7 @@ import { toolBench, type ToolBenchOptions } from "./tool-bench.ts";
 
 const bridge = {
   command: process.execPath,
-  args: [join(programFolder, "dist/main/tool-bridge.mjs")],
+  args: [join(programFolder, "dist/helpers/tool-bridge.mjs")],
 };
 
 const openBench = (options: ToolBenchOptions = {}) => toolBench({ bridge, ...options });

@@ -65,7 +65,7 @@ const passedOn = ["PATH", "LANG", "LC_ALL", "TMPDIR", "SystemRoot", "TEMP", "TMP
 
 function viteLease(target: PreviewTarget, port: number, options: LeaseOptions): PreviewLease {
   const { scope, root, viteModule = "" } = target;
-  const { framedBy, viteChild = join(programFolder, "dist/main/project-preview-vite.mjs") } =
+  const { framedBy, viteChild = join(programFolder, "dist/helpers/project-preview-vite.mjs") } =
     options;
   const inherited = passedOn.map((name) => [name, process.env[name]] as const);
   const program = launch(
