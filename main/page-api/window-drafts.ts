@@ -49,10 +49,16 @@ interface Binding {
 export class WindowDrafts {
   readonly #options: WindowDraftsOptions;
   readonly #bindings = new Map<OpenWindow, Binding>();
+  readonly #writing = new Set<() => void>();
 
   constructor(options: WindowDraftsOptions) {
     this.#options = options;
     options.windows.onClosed((window) => this.#release(window));
+  }
+
+  /** Called whenever somebody has written something. */
+  onWriting(listener: () => void): void {
+    this.#writing.add(listener);
   }
 
   async load(window: OpenWindow): Promise<DraftSnapshot | null> {
@@ -80,6 +86,7 @@ export class WindowDrafts {
     if (!binding || binding.account !== this.#options.account()) {
       throw new Error("The window has no drafts of this account.");
     }
+    if (changes.changed.length > 0 || changes.texts) for (const tell of this.#writing) tell();
     const saved = binding.drafts.change(changes);
     if (this.#options.isQuitting()) binding.drafts.flush();
     return saved;

@@ -206,6 +206,7 @@ export function openWorkbench(options: WorkbenchStart) {
     };
     setTimeout(warm, readingMs).unref();
   });
+  drafts.drafts.onWriting(() => agents.wakeCodex());
   const { notifications } = notices;
   const attention = createAttention({
     windows,

@@ -15,6 +15,7 @@ import { CodexAccount } from "../codex/account.ts";
 import { CodexRuntime } from "../codex/codex-runtime.ts";
 import type { CodexTools } from "../contracts/codex-tools.ts";
 import { CodexEngine, type CodexExtensions, type CodexGateway } from "../codex/engine.ts";
+import { IdleEngine } from "../codex/idle-engine.ts";
 import { tidyAfterSandbox } from "../codex/sandbox-leftovers.ts";
 import { eraseThreads, overwriteErased } from "../codex/thread-remains.ts";
 import {
@@ -48,6 +49,7 @@ export interface AgentParts {
 interface Codex {
   engine: CodexEngine;
   runtime: CodexRuntime;
+  idle: IdleEngine;
 }
 
 /** Knows who works on which chat, and how every agent is made ready, signed in and ended. */
@@ -201,6 +203,11 @@ export class Agents implements AgentRoom {
     return haveEnded.every(Boolean);
   };
 
+  /** Somebody has begun to write: a Codex that rested since its last turn starts again. */
+  wakeCodex(): void {
+    for (const { idle } of Object.values(this.#codex)) void idle.wake();
+  }
+
   codexHome = (line: CodexLine): string => this.#codex[line].engine.home;
 
   startCodex = (line: CodexLine): Promise<void> => this.#codex[line].engine.start();
@@ -217,6 +224,7 @@ export class Agents implements AgentRoom {
   writeCodexConfig = (line: CodexLine): void => this.#codex[line].engine.writeConfig();
 
   async stopInference(): Promise<void> {
+    this.#codex.zundra.idle.stop();
     await allEnded([
       this.#engine?.stopInference(),
       this.#codex.zundra.runtime.stop(),
@@ -226,6 +234,7 @@ export class Agents implements AgentRoom {
 
   async stop(): Promise<void> {
     const { zundra, codex } = this.#codex;
+    for (const { idle } of [zundra, codex]) idle.stop();
     await allEnded([
       this.#engine?.stop(),
       zundra.runtime.stop(),
@@ -243,12 +252,16 @@ export class Agents implements AgentRoom {
       root,
       findBinary: () => this.#findCodex(),
       isBusy: () => runtime.isBusy,
+      onUse: () => idle.used(),
+      // Each chat of the cloud has a home of its own, and a copy takes 400 MB.
+      copy: options.cloud ? "while it runs" : "kept",
       gateway: line === "zundra" ? this.#gateway() : undefined,
       makerUrl: line === "codex" ? engines.testAddresses?.openai : undefined,
       environment: engines.engineEnv,
       extensions,
     });
     const runtime: CodexRuntime = new CodexRuntime({ engine, tools, repositoryFolder });
+    const idle = new IdleEngine({ engine, runtime });
     const tell = (message: string) => emit({ type: "engine-stopped", message });
     engine.rpc.on("cleanup-error", () => tell(t("error.engineCleanup")));
     engine.rpc.on("message", ({ method }) => {
@@ -257,7 +270,7 @@ export class Agents implements AgentRoom {
       emit({ type: "account-updated" });
     });
     if (line === "zundra") engine.rpc.on("stopped", () => tell(t("error.engineStopped")));
-    return { engine, runtime };
+    return { engine, runtime, idle };
   }
 
   /** What others have put in the place of the tool, since it was last looked at, is judged first. */

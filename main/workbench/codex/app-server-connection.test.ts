@@ -1,11 +1,12 @@
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { codexDouble, installCodexDouble } from "../../../tests/doubles/codex.ts";
 import { CodexRpc, type AnswerEngine, type AppServerMessage } from "./app-server-connection.ts";
+import type { EngineCopy } from "./engine-bundle.ts";
 
 let home: string;
 let rpc: CodexRpc;
@@ -24,7 +25,8 @@ afterEach(async () => {
   rmSync(home, { recursive: true });
 });
 
-const start = (bin = codexDouble) => rpc.start({ bin, codexHome: home, token: "", cwd: home });
+const start = (bin = codexDouble, copy?: EngineCopy) =>
+  rpc.start({ bin, codexHome: home, token: "", cwd: home, copy });
 const print = (text: string, timeout?: number) => rpc.request("double/print", { text }, timeout);
 const ownId = '{"id":"{id}","result":"{id}"}\n';
 
@@ -211,4 +213,21 @@ it("runs a shipped engine from a copy, and knows when the installed one was repl
   await rpc.stop();
   expect(existsSync(staged)).toBe(false);
   expect(rpc.hasBinaryChanged(codexDouble)).toBe(false);
+});
+
+it("a kept copy serves until the installed engine is another, or the copy is damaged", async () => {
+  const bin = installCodexDouble(join(home, "installed"));
+  const companion = join(home, ".engine-bundle/bin/codex-code-mode-host");
+  const copyOfNextStart = async () => {
+    await start(bin, "kept");
+    await rpc.stop();
+    return statSync(companion).ctimeMs;
+  };
+  const first = await copyOfNextStart();
+  expect(await copyOfNextStart()).toBe(first);
+  writeFileSync(join(home, "installed/codex-package.json"), '{"version":2}');
+  const second = await copyOfNextStart();
+  expect(second).toBeGreaterThan(first);
+  rmSync(companion);
+  expect(await copyOfNextStart()).toBeGreaterThan(second);
 });

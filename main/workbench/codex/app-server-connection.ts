@@ -11,12 +11,8 @@ import {
 import { isNetworkEnvSnapshotStale } from "../../network/child-network-env.ts";
 import type { NetworkEnvSnapshot } from "../../network/child-network-env.ts";
 import { appServerEnvironment, type AppServerStart } from "./app-server-environment.ts";
-import {
-  engineBundleFingerprint,
-  removeStagedEngine,
-  stageEngineBundle,
-  type StagedEngine,
-} from "./engine-bundle.ts";
+import { engineBundleFingerprint } from "../provisioning/engine-fingerprint.ts";
+import { removeStagedEngine, stageEngineBundle, type StagedEngine } from "./engine-bundle.ts";
 
 /** A notification, which has a method alone, or a request of the engine's, which has an id too. */
 export interface AppServerMessage {
@@ -210,7 +206,11 @@ export class CodexRpc extends EventEmitter<Events> {
     await Promise.all([...this.#owned].map((engine) => this.#drain(engine)));
     checkStillWanted();
     const fingerprint = engineBundleFingerprint(options.bin);
-    const staged = await stageEngineBundle(options.bin, options.codexHome);
+    const staged = await stageEngineBundle(
+      options.bin,
+      options.codexHome,
+      options.copy ?? "while it runs",
+    );
     let engine: Engine;
     try {
       const { env, network } = await appServerEnvironment(staged.path, options);

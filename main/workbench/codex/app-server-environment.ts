@@ -5,12 +5,15 @@ import {
   type NetworkEnvSnapshot,
 } from "../../network/child-network-env.ts";
 import { agentChildEnvironment } from "../agent-environment.ts";
+import type { EngineCopy } from "./engine-bundle.ts";
 
 export interface AppServerStart {
   /** The engine's executable. */
   bin: string;
   /** Its private home, which exists. */
   codexHome: string;
+  /** "while it runs" if nothing else is said. */
+  copy?: EngineCopy | undefined;
   /** What it shows to the local gateway; may be empty. */
   token: string;
   cwd: string;

@@ -10,7 +10,9 @@ import {
   type RuntimeEvent,
   type RuntimeTurnInput,
 } from "../contracts/runtime-contract.ts";
+import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import { CodexEngine } from "./engine.ts";
+import { IdleEngine } from "./idle-engine.ts";
 import { CodexRuntime, type CodexRuntimeOptions } from "./codex-runtime.ts";
 
 /** A busy machine is no fault of the code. */
@@ -24,8 +26,11 @@ function openRuntime(options: Partial<CodexRuntimeOptions> = {}) {
     root,
     findBinary: async () => codexDouble,
     isBusy: () => runtime.isBusy,
+    onUse: () => idle.used(),
   });
   const runtime: CodexRuntime = new CodexRuntime({ engine, ...options });
+  const clock = new ManualClock();
+  const idle = new IdleEngine({ engine, runtime, clock });
   const events: RuntimeEvent[] = [];
   runtime.onEvent((event) => events.push(event));
   onTestFinished(async () => {
@@ -52,6 +57,8 @@ function openRuntime(options: Partial<CodexRuntimeOptions> = {}) {
   return {
     engine,
     runtime,
+    clock,
+    idle,
     events,
     send: (...order: Parameters<typeof input>) =>
       runtime.send(input(...order) as unknown as RuntimeTurnInput),
@@ -85,6 +92,22 @@ test("a tool without work rests until the next message, and a working one doesn'
   expect(engine.starts).toBe(2);
   expect(await runtime.rest()).toBe(true);
   expect(engine.rpc.running).toBe(false);
+});
+
+test("a tool rests ten minutes after its last turn, and starts again for whoever writes", async () => {
+  const { engine, runtime, clock, idle, send, ends } = openRuntime();
+  await send("run ls");
+  await clock.pass(11 * 60_000);
+  await runtime.cancel("chat");
+  await soon(() => expect(ends()).toHaveLength(1));
+  await idle.wake();
+  expect(engine.starts).toBe(1);
+  await clock.pass(9 * 60_000);
+  expect(engine.rpc.running).toBe(true);
+  await clock.pass(60_000);
+  await soon(() => expect(engine.rpc.running).toBe(false));
+  await idle.wake();
+  expect(engine.starts).toBe(2);
 });
 
 test("a start that is stopped while the folder is recorded never reaches the tool", async () => {

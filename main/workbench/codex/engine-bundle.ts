@@ -1,41 +1,25 @@
-import { constants, realpathSync, statSync } from "node:fs";
-import { copyFile, lstat, mkdir, readdir, rm } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { constants, readFileSync } from "node:fs";
+import { copyFile, lstat, mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import {
+  engineBundleFingerprint,
+  engineBundleOf,
+  engineCompanion,
+  engineDescription,
+  examine,
+  stampOf,
+} from "../provisioning/engine-fingerprint.ts";
 
-const companion = `codex-code-mode-host${process.platform === "win32" ? ".exe" : ""}`;
-const description = "codex-package.json";
-
-/** Changes when the engine's executable, or what is shipped beside it, was replaced. */
-export function engineBundleFingerprint(bin: string): string {
-  const { executable, folder, root } = bundleOf(bin);
-  const parts = [executable, stamp(executable), stamp(join(folder, companion))];
-  if (root) parts.push(stamp(join(root, description)));
-  return parts.join("|");
-}
-
-function stamp(path: string): string {
-  const status = examine(path);
-  return status ? `${status.ino}:${status.size}:${status.mtimeMs}` : "missing";
-}
-
-function bundleOf(bin: string): { executable: string; folder: string; root?: string } {
-  const executable = examine(bin) ? realpathSync(bin) : bin;
-  const folder = dirname(executable);
-  return { executable, folder, ...(basename(folder) === "bin" && { root: dirname(folder) }) };
-}
-
-function examine(path: string) {
-  try {
-    return statSync(path);
-  } catch {
-    return undefined;
-  }
-}
+/**
+ * How long the copy of an engine is there: for the next start, too, or only while it runs. What lives but for a
+ * moment needs none.
+ */
+export type EngineCopy = "kept" | "while it runs" | "none";
 
 export interface StagedEngine {
   /** What to launch. */
   path: string;
-  /** The copy's folder, to remove once the engine has ended. */
+  /** The copy's folder, where it has to go once the engine has ended. */
   stagedRoot?: string;
 }
 
@@ -43,33 +27,62 @@ export interface StagedEngine {
  * An engine that comes with a companion runs from a copy in its home: an update of the installed
  * files can't mix two versions in one running engine. Without a copy it runs where it is.
  */
-export async function stageEngineBundle(bin: string, home: string): Promise<StagedEngine> {
+export async function stageEngineBundle(
+  bin: string,
+  home: string,
+  copy: EngineCopy,
+): Promise<StagedEngine> {
   if (!examine(bin)) return { path: bin };
-  const { executable, folder, root } = bundleOf(bin);
-  if (!examine(join(folder, companion))) return { path: executable };
+  const { executable, folder } = engineBundleOf(bin);
+  if (copy === "none" || !examine(join(folder, engineCompanion))) return { path: executable };
 
   const stagedRoot = join(home, ".engine-bundle");
-  const stagedFolder = join(stagedRoot, "bin");
-  const path = join(stagedFolder, basename(bin));
+  const path = join(stagedRoot, "bin", basename(bin));
+  const staged = { path, ...(copy !== "kept" && { stagedRoot }) };
+  const origin = join(stagedRoot, "copied-from");
+  /** Both sides, since a cleaner of disks may have taken a part of the copy. */
+  const state = () =>
+    [
+      engineBundleFingerprint(bin),
+      stampOf(path),
+      stampOf(join(stagedRoot, "bin", engineCompanion)),
+    ].join("\n");
+  if (textOf(origin) === state()) return staged;
   try {
-    await rm(stagedRoot, { recursive: true, force: true });
-    await mkdir(stagedRoot, { mode: 0o700 });
-    if (root && examine(join(root, description))) {
-      await copyTree(folder, stagedFolder);
-      for (const name of [description, "codex-path", "codex-resources"]) {
-        if (examine(join(root, name))) await copyTree(join(root, name), join(stagedRoot, name));
-      }
-    } else {
-      await mkdir(stagedFolder, { mode: 0o700 });
-      await cloneFile(executable, path);
-      await cloneFile(join(folder, companion), join(stagedFolder, companion));
-    }
-    if (examine(path)) return { path, stagedRoot };
+    const before = engineBundleFingerprint(bin);
+    await copyBundle(bin, stagedRoot, path);
+    if (engineBundleFingerprint(bin) === before) await writeFile(origin, state());
+    if (examine(path)) return staged;
   } catch {
     // It runs where it is then.
   }
   await removeStagedEngine(stagedRoot);
   return { path: bin };
+}
+
+function textOf(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return "";
+  }
+}
+
+async function copyBundle(bin: string, stagedRoot: string, path: string): Promise<void> {
+  const { executable, folder, root } = engineBundleOf(bin);
+  const stagedFolder = join(stagedRoot, "bin");
+  await rm(stagedRoot, { recursive: true, force: true });
+  await mkdir(stagedRoot, { mode: 0o700 });
+  if (root && examine(join(root, engineDescription))) {
+    await copyTree(folder, stagedFolder);
+    for (const name of [engineDescription, "codex-path", "codex-resources"]) {
+      if (examine(join(root, name))) await copyTree(join(root, name), join(stagedRoot, name));
+    }
+  } else {
+    await mkdir(stagedFolder, { mode: 0o700 });
+    await cloneFile(executable, path);
+    await cloneFile(join(folder, engineCompanion), join(stagedFolder, engineCompanion));
+  }
 }
 
 export async function removeStagedEngine(stagedRoot: string | undefined): Promise<void> {

@@ -12,6 +12,7 @@ import type { CodexLine } from "../contracts/chat-routing.ts";
 import type { InferenceGate } from "../inference-gate.ts";
 import { CodexRpc } from "./app-server-connection.ts";
 import { codexConfig, codexModelCatalog, toollessConfig } from "./config.ts";
+import type { EngineCopy } from "./engine-bundle.ts";
 import { guardGit } from "./git-guard.ts";
 import { claimRuntimeVersion, codexRuntimeScope } from "./runtime-version.ts";
 
@@ -49,6 +50,10 @@ export interface CodexEngineOptions {
   extensions?: CodexExtensions | undefined;
   /** A restart would break something off. */
   isBusy: () => boolean;
+  /** Somebody needs the tool now. */
+  onUse?: () => void;
+  /** How long the copy that it runs from is there. */
+  copy?: EngineCopy;
 }
 
 /** Which threads the running tool can go on with. */
@@ -116,6 +121,7 @@ export class CodexEngine {
   /** Settles when the tool runs. An outdated one is replaced as soon as it has nothing to do. */
   async start(): Promise<void> {
     this.#options.gateway?.gate.assertInferenceAvailable();
+    this.#options.onUse?.();
     await this.#resting;
     if (!this.#starting && this.rpc.running && this.#options.isBusy()) return;
     this.#starting ??= this.#startUp().finally(() => {
@@ -126,6 +132,7 @@ export class CodexEngine {
 
   request(method: string, params?: Record<string, unknown>, timeoutMs?: number): Promise<unknown> {
     if (signIns.has(method)) this.#signInAt = performance.now();
+    this.#options.onUse?.();
     return this.rpc.request(method, params, timeoutMs);
   }
 
@@ -223,6 +230,7 @@ export class CodexEngine {
       await this.rpc.start({
         bin,
         codexHome: this.home,
+        copy: this.#options.copy,
         token: this.#token,
         cwd: this.#options.root,
         firstPrograms: guardGit(this.home),

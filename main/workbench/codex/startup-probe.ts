@@ -12,6 +12,7 @@ export const makeProbeWorkbench: MakeProbeWorkbench = async (options) => {
     root,
     findBinary: async () => codexBin,
     isBusy: () => false,
+    copy: "none",
     gateway: {
       gate: new InferenceGate(),
       templatePath,

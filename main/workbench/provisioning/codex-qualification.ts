@@ -11,6 +11,7 @@ import {
 } from "@zundra/gateway/executables";
 import { settings } from "@zundra/protocol/settings";
 import { run } from "@zundra/system/run";
+import { checkOnce } from "./passed-check.ts";
 import { inProbeFolder } from "./probe-folder.ts";
 import type { StartupCheck } from "./startup-check.ts";
 
@@ -40,6 +41,8 @@ export interface QualificationRequest {
   /** Whether the user installed it; it must then be signed by its publisher. */
   installed: boolean;
   gateway: CodexGateway;
+  /** Remembers which executable has passed. */
+  root: string;
   /** The folder with the protocol that the program was written for. */
   resources: string;
   signal: AbortSignal;
@@ -59,18 +62,22 @@ export async function qualifyCodex(request: QualificationRequest): Promise<Codex
   if (version !== gateway.BUNDLED_CODEX_VERSION) {
     throw new Error(`Local Codex ${version} has no verified workbench adapter.`);
   }
-  const hasSameProtocol = await inProbeFolder("zundra-core-probe-", (folder) =>
-    speaksOurProtocol(request, version, folder),
-  );
-  if (!hasSameProtocol || gateway.fileIdentity(executable) !== identity) {
-    throw new Error("The Codex protocol or binary changed during verification.");
-  }
-  await request.startupCheck(executable, signal);
+  await checkOnce(request.root, executable, protocolIn(request.resources), async () => {
+    const hasSameProtocol = await inProbeFolder("zundra-core-probe-", (folder) =>
+      speaksOurProtocol(request, version, folder),
+    );
+    if (!hasSameProtocol || gateway.fileIdentity(executable) !== identity) {
+      throw new Error("The Codex protocol or binary changed during verification.");
+    }
+    await request.startupCheck(executable, signal);
+  });
   if (gateway.fileIdentity(executable) !== identity) {
     throw new Error("The engine changed during startup verification.");
   }
   return { identity, version, profileId: gateway.BUNDLED_CODEX_PROFILE };
 }
+
+const protocolIn = (resources: string) => join(resources, "codex-protocol.json");
 
 async function speaksOurProtocol(
   { executable, gateway, resources, signal }: QualificationRequest,
@@ -84,9 +91,7 @@ async function speaksOurProtocol(
     { cwd: folder, timeout: 30_000, signal },
   );
   signal.throwIfAborted();
-  const baseline = JSON.parse(
-    readFileSync(join(resources, "codex-protocol.json"), "utf8"),
-  ) as ProtocolContract;
+  const baseline = JSON.parse(readFileSync(protocolIn(resources), "utf8")) as ProtocolContract;
   const { requiresReview, liveQualificationRequired } = gateway.compareContracts(
     baseline,
     gateway.readProtocolContract(schema, version),

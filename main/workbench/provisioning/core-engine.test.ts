@@ -106,6 +106,23 @@ describe("the user's own copies", () => {
     expect(made.snapshot).toMatchObject({ phase: "ready", installedSource: "private" });
   });
 
+  it("are tried out once, and again when they failed or were replaced", async () => {
+    const root = temporaryFolder();
+    const own = codexOfVersion("0.166.0");
+    const startupCheck = vi.fn<CoreEngineOptions["startupCheck"]>();
+    startupCheck.mockRejectedValueOnce(new Error("It doesn't start."));
+    const start = async () => {
+      const { made } = engine({ root, candidates: [own], startupCheck });
+      return (await made.inspectInstalled()).phase;
+    };
+    expect(await start()).toBe("not-installed");
+    expect([await start(), await start()]).toEqual(["ready", "ready"]);
+    expect(startupCheck).toHaveBeenCalledTimes(2);
+    writeFileSync(own, "#!/bin/sh\n# Installed again.\necho codex-cli 0.166.0\n");
+    expect(await start()).toBe("ready");
+    expect(startupCheck).toHaveBeenCalledTimes(3);
+  });
+
   it("are named when none of them fits", async () => {
     const candidates = ["0.150.0", "0.150.0", "none"].map(codexOfVersion);
     const { made } = engine({ candidates });

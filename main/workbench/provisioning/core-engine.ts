@@ -239,6 +239,7 @@ export class CoreEngine extends EventEmitter<{ changed: [CoreEngineSnapshot] }> 
       executable,
       installed: source === "local",
       gateway: this.#gateway,
+      root: this.#options.root,
       resources: this.dependencies.resources,
       signal,
       startupCheck: this.#options.startupCheck,

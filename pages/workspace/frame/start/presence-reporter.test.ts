@@ -23,7 +23,7 @@ test("somebody who types is told of every ten seconds, and another chat at once"
     chat: null,
     chats: [],
   };
-  let changed = () => {};
+  let changed!: () => void;
   const stop = startPresenceReporter({
     api: { cloudDevices: { deviceId: "d", presence: (next: DevicePresence) => told.push(next) } },
     getSnapshot: () => snapshot,
