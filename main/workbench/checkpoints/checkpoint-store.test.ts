@@ -442,6 +442,21 @@ test("what a command may have written stays until the user says whose it is, and
   expect(names.map(read)).toEqual(["1", "1", null, null]);
 });
 
+test("where files and folders took each other's places, what is there stays, and all else comes back", async () => {
+  edit({ "a.txt": "1", "docs/b.txt": "1", tool: "1" });
+  const times = new WritingTimes();
+  times.note(command);
+  const turn = turnOf("one", [command]);
+  await store.beginTurn("chat", folder, "folder");
+  rmSync(at("docs"), { recursive: true });
+  rmSync(at("tool"));
+  edit({ "a.txt": null, docs: "2", "tool/c.txt": "2" });
+  await store.finalizeTurn("chat", turn, folder, "folder", times);
+  const skippedFiles = ["docs/b.txt", "tool"];
+  expect(await restore([turn], "force")).toMatchObject({ skippedFiles });
+  expect(["a.txt", "docs", "tool/c.txt"].map(read)).toEqual(["1", "2", "2"]);
+});
+
 test("what changed while no command ran is nobody's work but the user's", async () => {
   edit({ "a.txt": "1", "b.txt": "1" });
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 60_000 });

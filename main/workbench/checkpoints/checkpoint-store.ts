@@ -1,4 +1,4 @@
-import { lstatSync, statSync } from "node:fs";
+import { existsSync, lstatSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { ChatScope } from "@zundra/protocol/records/choices";
@@ -273,8 +273,9 @@ export class CheckpointStore {
   }
 }
 
-/** Nothing for a file that is gone. */
-const changedAt = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.ctimeMs;
+/** Nothing for a file that is gone, even if another one stands where its folder was. */
+const changedAt = (path: string) =>
+  existsSync(path) ? lstatSync(path, { throwIfNoEntry: false })?.ctimeMs : undefined;
 
 /** A file is only called new or deleted when that is certain: restoring removes new files. */
 function kindOf(isNew: boolean, exists: boolean, change?: NamedChange): CheckpointFile["kind"] {

@@ -1,4 +1,4 @@
-import { resolve } from "node:path";
+import { dirname, resolve } from "node:path";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import type { ExchangedFile } from "@zundra/protocol/records/back-record";
@@ -52,7 +52,7 @@ export async function planRestore(
   );
   const all = [...earlier.map((file) => exchangedFile(file, chat.cwd)), ...changes.flat()];
   const inspected = await mapInSteps(byPath(all).values(), (file) => inspect(sources, file));
-  const planned = keepUnreturned(inspected).map(({ file, steps }) => {
+  const planned = keepUnreturned(withoutReplacements(inspected)).map(({ file, steps }) => {
     if (file.status === "already-restored" || file.status === "clean") return { file, steps };
     const writer = findModifyingChat(file.path, file.diskHash, chat.id, since, others);
     const modifiedBy = writer && { modifiedByChatId: writer.id, modifiedByChatTitle: writer.title };
@@ -66,6 +66,22 @@ export async function planRestore(
       : undefined;
   const files = sortByPath(planned.map(({ file }) => file));
   return { plan: summarize(chat.id, turnId ?? "", files, busy), planned };
+}
+
+/** A file that took the place of a folder keeps its files from coming back, and the other way round: what is there stays. */
+function withoutReplacements(planned: PlannedFile[]): PlannedFile[] {
+  const byPlace = new Map(planned.map((one) => [one.file.path, one]));
+  const staying = new Set<PlannedFile>();
+  for (const one of planned) {
+    const above = foldersAbove(one.file.path).flatMap((folder) => byPlace.get(folder) ?? []);
+    for (const other of above) staying.add(other.file.targetHash === null ? other : one);
+  }
+  return planned.filter((one) => !staying.has(one));
+}
+
+function foldersAbove(path: string): string[] {
+  const folder = dirname(path);
+  return folder === path ? [] : [folder, ...foldersAbove(folder)];
 }
 
 /** What can't go back to where it was has to stay where it is now. */
