@@ -46,7 +46,7 @@ const read = (name: string) => (existsSync(at(name)) ? readFileSync(at(name), "u
 /** Writes the files; null removes one. */
 function edit(files: Record<string, string | null>): void {
   for (const [name, text] of Object.entries(files)) {
-    written += `${name} ${text}\n`;
+    written += `echo ${text} > ${name}\n`;
     mkdirSync(dirname(at(name)), { recursive: true });
     if (text === null) rmSync(at(name));
     else writeFileSync(at(name), text);
@@ -440,6 +440,12 @@ test("what a command may have written stays until the user says whose it is, and
   expect(names.map(read)).toEqual(["2", "1", "mine", null]);
   expect(await restore([turn], "force")).toMatchObject({ skippedFiles: ["large.bin"] });
   expect(names.map(read)).toEqual(["1", "1", null, null]);
+});
+
+test("a short text of the user's isn't taken for the agent's because a command holds it by chance", async () => {
+  const items = [{ ...command, command: "cat .env; PORT=3000 npm start" }];
+  const turn = await runTurn("one", () => edit({ ".env": "PORT=3000\n" }), items);
+  expect(await statuses([turn])).toEqual(["conflict"]);
 });
 
 test("where files and folders took each other's places, what is there stays, and all else comes back", async () => {

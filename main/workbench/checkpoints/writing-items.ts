@@ -23,7 +23,13 @@ export function couldWriteUnnamedFiles(items: readonly TurnItem[]): boolean {
   });
 }
 
-/** Whether a command held the file's name and its whole text, as when an agent writes with `cat`. */
+/** So many characters don't stand in a command and in a user's file by chance. */
+const tellingLength = 16;
+
+/**
+ * Whether a command held the file's name and its whole text, as when an agent writes with `cat`. A short text proves
+ * nothing unless the command wrote into a file of that name.
+ */
 export function isWrittenByCommand(
   items: readonly TurnItem[],
   path: string,
@@ -31,13 +37,18 @@ export function isWrittenByCommand(
 ): boolean {
   const words = text === null ? "" : plain(text);
   if (words === "") return false;
+  const name = plain(basename(path));
   const isWriter = (item: TurnItem): boolean => {
     const command = commands.has(item.type) ? plain(commandText(item.command)) : "";
-    const holdsBoth = command.includes(plain(basename(path))) && command.includes(words);
-    return holdsBoth || (item.items ?? []).some(isWriter);
+    const isTold =
+      words.length < tellingLength ? writesInto(command, name) : command.includes(name);
+    return (isTold && command.includes(words)) || (item.items ?? []).some(isWriter);
   };
   return items.some(isWriter);
 }
+
+const writesInto = (command: string, name: string): boolean =>
+  [...command.matchAll(/>\s*([^\s;&|<>]+)/g)].some(([, place = ""]) => basename(place) === name);
 
 const commandText = (command: unknown): string =>
   Array.isArray(command) ? command.join(" ") : textOf(command);
