@@ -61,8 +61,8 @@ async function removeContents(
   { options: { root }, checkpoints, store, turns }: Families,
   isMeant: Parameters<typeof removeUnnamedContents>[1],
 ): Promise<boolean> {
-  if (turns.isAnyBusy) return false;
   await store.flush();
+  if (turns.isAnyBusy) return false;
   return removeUnnamedContents(checkpoints.blobs, isMeant, (hashes) =>
     removeNamedInRecords(root, hashes),
   );
