@@ -19,6 +19,7 @@ import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { collectGarbage } from "../../../tests/doubles/garbage.ts";
 import { ManualClock } from "../../../tests/doubles/manual-clock.ts";
 import { ChatStore } from "./chat-store.ts";
+import { removeFromOldForm } from "./disk/chat-index.ts";
 
 let root: string;
 let problems: unknown[];
@@ -273,7 +274,7 @@ test("a deleted chat leaves what chats copied from it still need, and doesn't co
   expect([open().summaries(true), readdirSync(at("chats"))]).toEqual([[], [source.id]]);
 });
 
-test("an index of whole chats becomes one file for each chat, and a copy of it is kept", async () => {
+test("an index of whole chats becomes one file for each chat, and a copy of it keeps all but deleted chats", async () => {
   const base = { title: "Old", createdAt: "2025-01-01", updatedAt: "2025-01-02", archived: false };
   const chats = [1, 2].map((number) => ({
     ...base,
@@ -289,6 +290,11 @@ test("an index of whole chats becomes one file for each chat, and a copy of it i
   expect(readJson(chatFile(idOf(2)))).toMatchObject({
     status: "idle",
     turns: [{ status: "interrupted" }],
+  });
+  await removeFromOldForm(root, [{ id: idOf(1) }]);
+  expect(readJson(at("chats.v1.backup.json"))).toEqual({
+    version: 1,
+    chats: [{ id: "?" }, chats[1]],
   });
 });
 

@@ -4,6 +4,7 @@ import { settlesWithin } from "@zundra/system/limits";
 import { removeUnnamedContents } from "../checkpoints/unnamed-contents.ts";
 import type { Eraser } from "../chats/chat-remains.ts";
 import { removeFilesOfDeleted, removeUnusedAttachments } from "../chats/left-attachments.ts";
+import { removeFromOldForm } from "../chats/disk/chat-index.ts";
 import { removeNamedInRecords } from "../chats/named-in-records.ts";
 import { removeOldCheckpoints } from "../codex/runtime-version.ts";
 import { Tidying } from "../tidying.ts";
@@ -23,6 +24,7 @@ export const tidyingFamily: Family<"tidying"> = {
     const { options, chats, store, remains, turns, tidying, ending, workspaceDirectory } = all;
     const { root } = options;
     chats.addCompanion({ erase: (gone) => removeFilesOfDeleted(root, store, gone) });
+    chats.addCompanion({ erase: (gone) => removeFromOldForm(root, gone) });
     chats.addCompanion({ erase: contentsOf(all) });
     chats.addCompanion({
       async erase(gone) {

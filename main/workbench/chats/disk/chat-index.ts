@@ -1,9 +1,15 @@
 import { existsSync, readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import { keepAside, readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readStateText } from "@zundra/system/json-state";
-import { removeUnfinished, replaceFile, replaceFileInSteps } from "@zundra/system/replace-file";
+import {
+  atomicJson,
+  removeUnfinished,
+  replaceFile,
+  replaceFileInSteps,
+} from "@zundra/system/replace-file";
 import { NewerLines } from "./newer-lines.ts";
 
 /** Below this size, reading newer lines costs a start nothing. */
@@ -18,12 +24,16 @@ export interface SavedIndex {
   changed: Set<string>;
 }
 
+/** A list of the old form, as it was: it holds whole chats. */
+const oldFormIn = (root: string) => join(root, "chats.v1.backup.json");
+
 /**
  * The list of all chats, so that a start need not read each of them. Written anew only now and then: in
  * between, rows are added beside it.
  */
 export class ChatIndex {
   readonly #path: string;
+  readonly #oldForm: string;
   readonly #onProblem: (error: unknown) => void;
   #newer: NewerLines;
   /** The chats that the newer lines name. */
@@ -33,6 +43,7 @@ export class ChatIndex {
 
   constructor(root: string, onProblem: (error: unknown) => void) {
     this.#path = join(root, "chats.json");
+    this.#oldForm = oldFormIn(root);
     this.#onProblem = onProblem;
     this.#newer = new NewerLines(this.#path);
   }
@@ -82,13 +93,12 @@ export class ChatIndex {
   /** Keeps a list of the old form under another name, once, before it is written anew. Gives its path. */
   keepOldForm(): string {
     this.markWrong();
-    const copy = this.#path.replace(/json$/, "v1.backup.json");
     try {
-      replaceFile(copy, readFileSync(this.#path), { onlyNew: true });
+      replaceFile(this.#oldForm, readFileSync(this.#path), { onlyNew: true });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
     }
-    return copy;
+    return this.#oldForm;
   }
 
   /** To be called before a chat is changed, so that a start looks at the chat itself. */
@@ -155,6 +165,19 @@ export class ChatIndex {
     if ((version === 1 || version === 2) && Array.isArray(rows)) return { version, rows, changed };
     throw new Error("Unknown format.");
   }
+}
+
+/** Takes deleted chats out of the list that was kept in its old form. */
+export async function removeFromOldForm(
+  root: string,
+  deleted: readonly { id: string }[],
+): Promise<void> {
+  const path = oldFormIn(root);
+  if (!existsSync(path)) return;
+  const index = JSON.parse(await readFile(path, "utf8")) as { chats: unknown[] };
+  const gone = new Set<unknown>(deleted.map(({ id }) => id));
+  const chats = index.chats.filter((row) => !gone.has(idOf(row)));
+  if (chats.length < index.chats.length) atomicJson(path, { ...index, chats });
 }
 
 function* indexText(rows: readonly string[]): Generator<string, void, void> {
