@@ -32,14 +32,16 @@ test.each([
   expect(getSnapshot().draft).toBe(left);
 });
 
-test("a message that comes back stands before what was written meanwhile, wherever the user is", async () => {
+test("a message that comes back stands before what was written meanwhile, once, wherever the user is", async () => {
   const { program, store } = await openPageStore();
   const { id } = program.chats.add({ title: "Tides" });
   await store.chatList.refreshList();
   const { session } = store.composer;
   store.composer.setDraft("And how?");
   await store.chats.selectChat(id);
-  store.composer.giveBack(session, { draft: "Why?", attachments: [fileOf("a")] });
+  for (const attachments of [[fileOf("a")], []]) {
+    store.composer.giveBack(session, { draft: "Why?", attachments });
+  }
   expect(store.getSnapshot().draft).toBe("");
   store.chats.stepNavigation(-1);
   expect(store.getSnapshot()).toMatchObject({

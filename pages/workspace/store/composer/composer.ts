@@ -55,7 +55,8 @@ function withoutSent(sent: string, at: number | undefined, draft: string): TextC
 
 /** Puts a text before what is written; the same text is there once. */
 function withBefore(given: string, draft: string): TextChange {
-  if (!given.trim() || given === draft) return noChange;
+  const isThere = given === draft || draft.startsWith(`${given}\n`);
+  if (!given.trim() || isThere) return noChange;
   if (!draft.trim()) return { at: 0, removed: draft.length, inserted: given };
   return { ...noChange, inserted: `${given}\n` };
 }
