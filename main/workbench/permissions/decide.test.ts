@@ -34,6 +34,7 @@ test.each<[string, Partial<Rights>, Deed, string, string]>([
   ["any file", everywhere, change(join(root, "b")), "free", "changeElsewhere"],
   ["the user's notes", everywhere, change(join(homedir(), "notes.txt")), "free", "change"],
   ["a profile", everywhere, change(join(homedir(), ".profile")), "asks", "changeStarter"],
+  ["another's profile", everywhere, change("/home/nobody/.profile"), "asks", "changeStarter"],
   ["what starts with the system", everywhere, change("/etc/rc.local"), "asks", "changeStarter"],
   ["a told address", {}, open("https://told.example/"), "free", "openTold"],
   ["one more", {}, open("https://told.example/", "https://a.example/?k"), "asks", "openMadeUp"],

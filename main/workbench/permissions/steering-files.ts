@@ -22,6 +22,9 @@ const inHome = /^(?:\.|(?:bin|Library|AppData|Documents[\\/](?:Windows)?PowerShe
 const ofSystem =
   /^(?:\/(?:private\/)?(?:bin|boot|dev|etc|lib\w*|opt|proc|run|sbin|sys|usr|var\/spool|System|Library|Applications)|[a-z]:\\(?:Windows|Program)[^\\]*)(?:[\\/]|$)/i;
 
+/** Outside of that home: another one, also the same in other letter case, and programs that lie beside the system's. */
+const inOtherHomes = /[\\/](?:\.|Library[\\/])/i;
+
 /** Whether other programs obey the file, so that changing it can start or steer them. All paths are real ones. */
 export function steersPrograms(path: string, folders: readonly string[]): boolean {
   const home = realPathOf(homedir()) ?? homedir();
@@ -30,5 +33,6 @@ export function steersPrograms(path: string, folders: readonly string[]): boolea
   const way = relative(own ?? "/", path);
   if (way.split(sep).some((name) => inProjects.test(name))) return true;
   if (own !== undefined) return false;
-  return isIn(home, path) ? inHome.test(relative(home, path)) : ofSystem.test(path);
+  if (isIn(home, path)) return inHome.test(relative(home, path));
+  return ofSystem.test(path) || inOtherHomes.test(path);
 }
