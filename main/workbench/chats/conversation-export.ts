@@ -8,7 +8,7 @@ import {
   rmdirSync,
   rmSync,
 } from "node:fs";
-import { basename, dirname, join, parse } from "node:path";
+import { basename, dirname, extname, join, parse } from "node:path";
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
@@ -147,7 +147,9 @@ class AttachmentCopies {
   /** Gives the way from the export to the copy. */
   add({ name, path }: ChatAttachment): string {
     if (this.#paths.length === 0) mkdirSync(this.#folder, { mode: 0o700 });
-    const copy = `${this.#paths.length + 1}-${portableName(name)}`;
+    // An attached chat is called by its title.
+    const ending = extname(name) ? "" : extname(path);
+    const copy = `${this.#paths.length + 1}-${portableName(name + ending)}`;
     this.#paths.push(join(this.#folder, copy));
     copyFileSync(path, join(this.#folder, copy), constants.COPYFILE_EXCL);
     return `${basename(this.#folder)}/${copy}`;

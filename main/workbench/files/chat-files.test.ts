@@ -63,6 +63,9 @@ test("a path is found as agents and pages write it, and never outside the chat's
   for (const path of ["src/main.py", main, `file://${main}`, ".../src/main.py"]) {
     expect(scope.file(chat.id, path)).toBe(main);
   }
+  const summer = join(folder, "été.txt".normalize("NFD"));
+  writeFileSync(summer, "");
+  expect(scope.file(chat.id, "été.txt".normalize("NFC"))).toBe(summer);
   writeFileSync(join(home, "private.txt"), "secret");
   symlinkSync(join(home, "private.txt"), join(folder, "link.txt"));
   for (const path of ["../private.txt", "link.txt", join(home, "private.txt")]) {

@@ -40,7 +40,10 @@ export class ChatScope {
     const chat = this.#ofCloud(chatId) ?? this.#options.store.get(chatId);
     const cleaned = literal ? path : cleanPath(path);
     const candidate = resolve(this.folderOf(chat), cleaned);
-    const found = literal || existsSync(candidate) ? candidate : this.#find(chat, cleaned);
+    // Accents can be written in two ways, and the name on the disk is one of them.
+    const written = [candidate, candidate.normalize("NFC"), candidate.normalize("NFD")];
+    const isThere = (name: string) => existsSync(name);
+    const found = literal ? candidate : (written.find(isThere) ?? this.#find(chat, cleaned));
     const real = realpathSync(found ?? candidate);
     if (!this.#roots(chat).some((root) => isWithin(root, real))) {
       throw new UserError("error.outsideScope");

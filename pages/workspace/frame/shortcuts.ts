@@ -38,7 +38,7 @@ const shortcutsOf = (
     { key: "n", withoutShift: true, ...desktop, act: chats.newChat },
     { key: "o", withoutShift: true, ...desktop, act: addNewProject },
     { key: "b", act: () => ui.showSidebar(getSnapshot().sidebarCollapsed) },
-    { key: "\\", act: () => toggleStage(store) },
+    { key: "\\", act: () => toggleBeside(store) },
     { key: ",", act: () => ui.setUi({ settingsOpen: true, settingsTab: "general" }) },
     { key: ".", act: () => stopTurn(store) },
     { key: "k", act: () => openSearch(store) },
@@ -73,6 +73,13 @@ function writeOn({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent):
  */
 const isBehindDialog = () =>
   document.querySelector("[aria-modal=true]:not(.question-dialog, .image-lightbox)") !== null;
+
+/** Whoever closes a page of the web from within it goes on writing. */
+function toggleBeside(store: WorkspaceController): void {
+  const isInPage = !document.hasFocus();
+  toggleStage(store);
+  if (isInPage) focusPrompt();
+}
 
 /** What one wants to use in the panel, the best first. */
 const placesBeside = ["[data-autofocus]", ".canvas-body [tabindex='0']", "iframe", "button"];

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { agentNameFor, billingSourceLabels } from "@zundra/protocol/agents";
 import { sideChatTitle } from "@zundra/protocol/previews";
 import { modelDisplayName } from "../../facts/models/models.ts";
@@ -55,6 +56,8 @@ function Thread({ asked }: { asked: SideQuestion }) {
     : given;
   const isTold = messages.some((message) => message.error);
   const { place, follow } = useFollowedEnd(asked);
+  // Whoever has just asked goes on here.
+  const [isNew] = useState(running);
   return (
     <section className="side-question" aria-label={sideChatTitle(question, title)}>
       <div ref={place} className="side-question-thread">
@@ -84,6 +87,7 @@ function Thread({ asked }: { asked: SideQuestion }) {
       <SideQuestionBox
         id={id}
         placeholder={t("sideQuestion.followUp")}
+        takesFocus={isNew}
         stop={running ? () => void store.sideQuestions.stopSideQuestion(id) : undefined}
         send={(text) => {
           follow();

@@ -53,7 +53,7 @@ const icons = { completed: "check", failed: "alert", paused: "rocket", stopped: 
 function Bar({ goal }: { goal: GoalState }) {
   const { store } = useWorkspace();
   const { t } = useTranslation();
-  const { status, objective, iteration, startedAt, completedAt, lastError } = goal;
+  const { status, objective, iteration, maxIterations, startedAt, completedAt, lastError } = goal;
   const isRunning = status === "running";
   const now = useSecond(isRunning);
   const isFading = useFading(goal);
@@ -61,8 +61,11 @@ function Bar({ goal }: { goal: GoalState }) {
   const canResume = status === "paused" || status === "failed";
   const canDismiss = status === "failed" || status === "stopped";
 
+  // That there were no more passes is why it pauses.
+  const isAtEnd = status === "paused" && iteration >= maxIterations;
+  const current = isAtEnd ? `${iteration}/${maxIterations}` : iteration;
   const notes = [
-    iteration > 1 && t("goal.pass", { current: iteration }),
+    iteration > 1 && t("goal.pass", { current }),
     !isRunning && t(`goal.${status}`),
     durationParts(startedAt, completedAt, now),
   ];

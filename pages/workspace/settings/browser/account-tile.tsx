@@ -10,20 +10,20 @@ import { accountHandle } from "./browser-sites.ts";
 import { brandMarks } from "./brand-marks.ts";
 import { useSiteOpener } from "./use-site-opener.ts";
 
-export function BrowserBrandIcon({ platform }: { platform: AccountPlatform }) {
+interface BrowserBrandIconProps {
+  platform: AccountPlatform;
+  /** Somebody is signed in there. */
+  isColoured?: boolean;
+}
+
+export function BrowserBrandIcon({ platform, isColoured = false }: BrowserBrandIconProps) {
   const { id, monochrome } = platform;
   const mark = brandMarks[id];
   if (!mark) return <Icon name="globe" className="brand-icon" />;
-  return (
-    <img
-      className="brand-icon"
-      src={mark}
-      width={18}
-      height={18}
-      alt=""
-      data-monochrome={monochrome}
-    />
-  );
+  if (isColoured && !monochrome) {
+    return <img className="brand-icon" src={mark} width={18} height={18} alt="" />;
+  }
+  return <i className="brand-icon is-ink" style={{ maskImage: `url("${mark}")` }} />;
 }
 
 interface BrowserAccountTileProps {
@@ -88,7 +88,7 @@ export function BrowserAccountTile({ platform, account, isKept, reload }: Browse
         data-tooltip={isSignedIn ? [name, statusText, ...told].join(" · ") : undefined}
         onClick={() => openSite(hasMenu ? manageUrl : url)}
       >
-        <BrowserBrandIcon platform={platform} />
+        <BrowserBrandIcon platform={platform} isColoured={isSignedIn} />
         <span>
           <strong>{name}</strong>
           <small dir="auto">{isSignedIn ? accountHandle(person) : note}</small>

@@ -2,7 +2,6 @@ import amazon from "../../assets/brands/color/amazon.svg";
 import apple from "../../assets/brands/color/apple.svg";
 import bilibili from "../../assets/brands/color/bilibili.svg";
 import discord from "../../assets/brands/color/discord.svg";
-import douyin from "../../assets/brands/color/douyin.svg";
 import dropbox from "../../assets/brands/color/dropbox.svg";
 import facebook from "../../assets/brands/color/facebook.svg";
 import figma from "../../assets/brands/color/figma.svg";
@@ -21,9 +20,8 @@ import tiktok from "../../assets/brands/color/tiktok.svg";
 import twitch from "../../assets/brands/color/twitch.svg";
 import weibo from "../../assets/brands/color/weibo.svg";
 import x from "../../assets/brands/color/x.svg";
-import xiaohongshu from "../../assets/brands/color/xiaohongshu.svg";
 
-/** The signs of sites where people have accounts, under the ids of their platforms. */
+/** The signs of sites where people have accounts, under the ids of their platforms: glyphs of simple-icons 9 (CC0). */
 export const brandMarks: Readonly<Record<string, string>> = {
   google,
   microsoft,
@@ -47,6 +45,4 @@ export const brandMarks: Readonly<Record<string, string>> = {
   twitch,
   bilibili,
   weibo,
-  douyin,
-  xiaohongshu,
 };

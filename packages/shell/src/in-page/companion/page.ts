@@ -49,5 +49,11 @@ Object.assign(globalThis, { companion });
 
 document.body.contentEditable = "true";
 
-dark.addEventListener("change", () => tell({ type: "dark", dark: dark.matches }));
+// A hidden document hears of no change, but knows it when it is asked.
+let wasDark = dark.matches;
+setInterval(() => {
+  if (dark.matches === wasDark) return;
+  wasDark = dark.matches;
+  tell({ type: "dark", dark: wasDark });
+}, 1000);
 companion.greet();

@@ -132,7 +132,8 @@ class Chooser {
     showDialog(this.#surface, dialog, { alone, defaultButton: this.#accept });
     this.#show(this.#folder, name);
     if (purpose !== "save") {
-      this.#list.element.focus();
+      // Nobody has gone there yet.
+      this.#list.element.focus({ focusVisible: false });
       return;
     }
     this.#nameField.value = name ?? "";
