@@ -42,9 +42,8 @@ export class ChatScope {
     const candidate = resolve(this.folderOf(chat), cleaned);
     // Accents can be written in two ways, and the name on the disk is one of them.
     const written = [candidate, candidate.normalize("NFC"), candidate.normalize("NFD")];
-    const isThere = (name: string) => existsSync(name);
-    const found = literal ? candidate : (written.find(isThere) ?? this.#find(chat, cleaned));
-    const real = realpathSync(found ?? candidate);
+    const own = literal ? candidate : written.find((name) => existsSync(name));
+    const real = realpathSync(own ?? this.#find(chat, cleaned) ?? candidate);
     if (!this.#roots(chat).some((root) => isWithin(root, real))) {
       throw new UserError("error.outsideScope");
     }
