@@ -1,6 +1,7 @@
 import { spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readFileSync } from "node:fs";
+import { accessSync, constants, readFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { installedBrowser } from "../packages/shell/src/browser/installed-browsers.mjs";
 
 const root = join(import.meta.dirname, "..");
 
@@ -26,14 +27,6 @@ const debianPackages = {
 /** Tests of pages take a third of the time in it, and do without it elsewhere than on Debian. */
 export const quickBrowser = isDebian() ? ["chromium-headless-shell"] : [];
 
-const browserNames = [
-  "chromium",
-  "chromium-browser",
-  "google-chrome",
-  "google-chrome-stable",
-  "microsoft-edge",
-];
-
 function isDebian() {
   try {
     return /^ID=debian$/m.test(readFileSync("/etc/os-release", "utf8"));
@@ -55,20 +48,9 @@ function onPath(name) {
   return undefined;
 }
 
-const macBrowsers = [
-  "/Applications/Chromium.app/Contents/MacOS/Chromium",
-  "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
-  "/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge",
-];
-
 /** The browser that shows the windows: the one that is set, else the first that is installed. */
-export function findBrowser() {
-  if (process.env.ZUNDRA_BROWSER) return process.env.ZUNDRA_BROWSER;
-  return (
-    browserNames.map(onPath).find(Boolean) ??
-    (process.platform === "darwin" ? macBrowsers.find((file) => existsSync(file)) : undefined)
-  );
-}
+const findBrowser = () =>
+  process.env.ZUNDRA_BROWSER || installedBrowser(process.platform, process.env);
 
 function fail(sentence) {
   console.error(sentence);
