@@ -1,5 +1,6 @@
-import { renameSync } from "node:fs";
 import { format, parse } from "node:path";
+import { onceLetGo } from "./held-file.ts";
+import { moveOver } from "./replace-file.ts";
 
 /** One of the program's own files could not be read, and is out of the way. */
 export class DamagedFileError extends Error {
@@ -32,7 +33,8 @@ export function readOrBeginAnew<State>(
   read: () => State,
 ): State {
   try {
-    return read();
+    // Whoever takes a file that is only held for a damaged one begins with an empty list.
+    return onceLetGo(2000, read);
   } catch (error) {
     onProblem(keepAside(path, error));
     return read();
@@ -45,7 +47,7 @@ export function keepAside(path: string, cause: unknown): DamagedFileError {
   const time = new Date().toISOString().replace(/\..*/, "").replaceAll(":", "-");
   const keptAs = format({ dir, name: `${name}.damaged-${time}`, ext });
   try {
-    renameSync(path, keptAs);
+    moveOver(path, keptAs);
   } catch (failure) {
     // Whoever went on without the file would write over it.
     throw new StuckFileError(path, failure);

@@ -16,6 +16,7 @@ import {
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { freeElsewhere } from "./free-elsewhere.ts";
+import { onceLetGo } from "./held-file.ts";
 import { nextStep } from "./steps.ts";
 
 export interface ReplaceOptions {
@@ -109,20 +110,9 @@ function* encode(texts: Iterable<string>): Generator<Uint8Array, void, void> {
   yield buffer.subarray(0, length);
 }
 
-const holdCodes = new Set(["EPERM", "EACCES", "EBUSY"]);
-
-/** Renames a file. On Windows a virus scanner or indexer may hold either one for a moment. */
-export function moveOver(from: string, to: string): void {
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return renameSync(from, to);
-    } catch (error) {
-      const isHeld = holdCodes.has((error as NodeJS.ErrnoException).code ?? "");
-      if (process.platform !== "win32" || !isHeld || attempt === 10) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 5);
-    }
-  }
-}
+/** Renames a file, though somebody may hold either one for a moment. */
+export const moveOver = (from: string, to: string): void =>
+  onceLetGo(200, () => renameSync(from, to));
 
 const unfinishedEnd = /^[0-9a-f-]{36}\.tmp$/;
 
