@@ -1,12 +1,13 @@
 import type { Stats } from "node:fs";
+import type { run } from "@zundra/system/run";
 import type { SystemCommand } from "@zundra/system/system-command";
 import { afterEach, expect, test, vi } from "vitest";
 import { desktopPlatformFor } from "./desktop-platform.ts";
 
-type EntryKind = Pick<Stats, "isFile" | "isDirectory">;
-const file: EntryKind = { isFile: () => true, isDirectory: () => false };
-const folder: EntryKind = { isFile: () => false, isDirectory: () => true };
-const link: EntryKind = { isFile: () => false, isDirectory: () => false };
+type EntryStatus = Pick<Stats, "isFile" | "isDirectory" | "size" | "blocks">;
+const link: EntryStatus = { isFile: () => false, isDirectory: () => false, size: 9, blocks: 0 };
+const file: EntryStatus = { ...link, isFile: () => true };
+const folder: EntryStatus = { ...link, isDirectory: () => true };
 
 afterEach(() => {
   vi.useRealTimers();
@@ -68,13 +69,35 @@ test.each(["", "{}", '[{"name":1,"flags":0}]', '[{"name":"a","flags":-1}]'])(
   },
 );
 
-test("links and devices have no content elsewhere, and nobody is asked", () => {
+test("links, and files that are empty or take room here, have no content elsewhere, and nobody is asked", () => {
   const run = answering("");
   for (const system of ["darwin", "win32", "linux"]) {
-    expect(desktopPlatformFor(system, run).isCloudPlaceholder("/a", link)).toBe(false);
+    const { isCloudPlaceholder, cloudFiles } = desktopPlatformFor(system, run);
+    for (const entry of [link, { ...file, size: 0 }, { ...file, blocks: 8 }]) {
+      expect(isCloudPlaceholder("/a", entry)).toBe(false);
+      expect(cloudFiles.mayBeElsewhere(entry)).toBe(false);
+    }
   }
   expect(run).not.toHaveBeenCalled();
 });
+
+test.each([
+  ["darwin", "/Users/anna/", "0 /a b\n1073741856 /far\n", "\0"],
+  ["win32", "C:\\Users\\Anna\\", "\uFEFF32 /a b\r\n4198432 /far\r\n", "\n"],
+])(
+  "on %s one question finds all files of a folder that are elsewhere",
+  async (system, home, answer, between) => {
+    const output = { stdout: Buffer.from(answer.replaceAll("/", home)), stderr: Buffer.alloc(0) };
+    const ask = vi.fn<typeof run>(async () => ({ ...output, code: 1, signal: null }));
+    const { cloudFiles } = desktopPlatformFor(system, undefined, ask);
+    const paths = ["a b", "far", "gone"].map((name) => home + name);
+    expect([...(await cloudFiles.findElsewhere(paths))]).toEqual(paths.slice(1));
+    expect(ask).toHaveBeenCalledTimes(1);
+    expect(ask.mock.calls[0]?.[2].input).toBe(paths.join(between));
+    ask.mockRejectedValue(new Error("It took too long."));
+    expect([...(await cloudFiles.findElsewhere(paths))]).toEqual(paths);
+  },
+);
 
 const isSupported = (system: string) => desktopPlatformFor(system).localGoogleSubscriptionSupported;
 

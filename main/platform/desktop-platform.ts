@@ -1,9 +1,14 @@
 import { timingSafeEqual } from "node:crypto";
 import { killWindowsProcessTree, signalOwnedGroup } from "@zundra/system/process-tree";
+import { run as runProgram } from "@zundra/system/run";
 import { runSystemCommand, type SystemCommand } from "@zundra/system/system-command";
 import {
+  type CloudFiles,
+  darwinCloudFiles,
   darwinPlaceholderTest,
+  noCloudFiles,
   type PlaceholderTest,
+  windowsCloudFiles,
   windowsPlaceholderTest,
 } from "./cloud-placeholders.ts";
 
@@ -15,6 +20,8 @@ export interface DesktopPlatform {
   readonly loopbackHost: string;
   /** Whether the content of a file or folder lies with a cloud drive. Fails when nobody can tell. */
   isCloudPlaceholder: PlaceholderTest;
+  /** The same for whole folders, without holding anything up. */
+  cloudFiles: CloudFiles;
   /** Signals the process group that a child of ours leads. */
   signalOwnedGroup: (pid: number, signal: NodeJS.Signals | 0) => true;
   matchesLoopbackToken: (supplied: string, expected: string) => boolean;
@@ -48,21 +55,23 @@ const otherPlatform: DesktopPlatform = {
   localGoogleSubscriptionSupported: false,
   loopbackHost: "127.0.0.1",
   isCloudPlaceholder: () => false,
+  cloudFiles: noCloudFiles,
   signalOwnedGroup,
   matchesLoopbackToken,
   terminateOwnedTree: terminateOwnedGroup,
 };
 
-function darwin(run: SystemCommand): DesktopPlatform {
+function darwin(run: SystemCommand, ask: typeof runProgram): DesktopPlatform {
   return {
     ...otherPlatform,
     kind: "darwin",
     localGoogleSubscriptionSupported: true,
     isCloudPlaceholder: darwinPlaceholderTest(run),
+    cloudFiles: darwinCloudFiles(ask),
   };
 }
 
-function win32(run: SystemCommand): DesktopPlatform {
+function win32(run: SystemCommand, ask: typeof runProgram): DesktopPlatform {
   return {
     ...otherPlatform,
     kind: "win32",
@@ -70,6 +79,7 @@ function win32(run: SystemCommand): DesktopPlatform {
       return isWin32GoogleSubscriptionQualified();
     },
     isCloudPlaceholder: windowsPlaceholderTest(run),
+    cloudFiles: windowsCloudFiles(ask),
     signalOwnedGroup() {
       throw new Error("Windows process trees require the owned PID termination path.");
     },
@@ -77,9 +87,13 @@ function win32(run: SystemCommand): DesktopPlatform {
   };
 }
 
-export function desktopPlatformFor(system: string, run = runSystemCommand): DesktopPlatform {
-  if (system === "darwin") return darwin(run);
-  return system === "win32" ? win32(run) : otherPlatform;
+export function desktopPlatformFor(
+  system: string,
+  run = runSystemCommand,
+  ask = runProgram,
+): DesktopPlatform {
+  if (system === "darwin") return darwin(run, ask);
+  return system === "win32" ? win32(run, ask) : otherPlatform;
 }
 
 export const desktopPlatform = desktopPlatformFor(process.platform);

@@ -149,7 +149,7 @@ function writeProject(): string {
 /** Begins the first turn in a folder, when everything in it has to be read and kept. */
 async function beginTurn(project: string): Promise<number> {
   const root = mkdtempSync(join(folder, "checkpoints-"));
-  const checkpoints = new CheckpointStore(root, () => false);
+  const checkpoints = new CheckpointStore(root);
   const longestPause = watchPauses();
   await checkpoints.beginTurn("chat", project, "folder");
   return longestPause();

@@ -15,7 +15,7 @@ test("an undo takes back what the agent did, and no line that the user wrote", (
       const root = mkdtempSync(join(tmpdir(), "undo-model-"));
       const folder = join(root, "project");
       mkdirSync(join(folder, "c"), { recursive: true });
-      const store = new CheckpointStore(join(root, "support"), () => false);
+      const store = new CheckpointStore(join(root, "support"));
       let lineCount = 0;
       let turns: TurnRecord[] = [];
       /** What each turn found, as long as only the agent has changed anything since. */

@@ -31,7 +31,5 @@ export const permissionBits = ({ mode }: Stats): number => mode & 0o777;
 
 /** Whether a cloud drive has the content elsewhere: to read it would fetch it. */
 export function isDataless(path: string, status: Stats): boolean {
-  // On macOS each question costs a process, and what takes room on the disk is here.
-  if (process.platform === "darwin" && status.isFile() && status.blocks > 0) return false;
   return desktopPlatform.isCloudPlaceholder(path, status);
 }

@@ -30,7 +30,7 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "checkpoints-"));
   folder = join(root, "project");
   mkdirSync(folder);
-  store = new CheckpointStore(join(root, "support"), () => false);
+  store = new CheckpointStore(join(root, "support"));
 });
 afterEach(() => {
   vi.restoreAllMocks();
@@ -112,13 +112,13 @@ test("contents are kept under their hash, up to 4 MiB, for their owner alone", a
 });
 
 test("a file is read again only if it can have changed since", async () => {
-  const beforeReading = vi.fn<() => boolean>(() => false);
-  const { files } = new CheckpointStore(root, beforeReading);
+  const { files, blobs } = store;
+  const kept = vi.spyOn(blobs, "writeBlob");
   edit({ "a.txt": "1" });
   const readings = async () => {
-    beforeReading.mockClear();
+    kept.mockClear();
     for (let time = 0; time < 3; time += 1) await files.snapshotFile(at("a.txt"));
-    return beforeReading.mock.calls.length;
+    return kept.mock.calls.length;
   };
   // Its times would not show another change in the same moment.
   expect(await readings()).toBe(3);
@@ -127,6 +127,19 @@ test("a file is read again only if it can have changed since", async () => {
   expect(await readings()).toBe(0);
   edit({ "a.txt": "2" });
   expect(await readings()).toBe(1);
+});
+
+test("all files of a folder that may lie with a cloud drive are asked about at once", async () => {
+  edit({ "here.txt": "1", "in/far.txt": "2", "in/near.txt": "3" });
+  const findElsewhere = vi.fn<(paths: readonly string[]) => Promise<Set<string>>>(
+    async () => new Set([at("in/far.txt")]),
+  );
+  const cloudFiles = { mayBeElsewhere: () => true, findElsewhere };
+  const { files } = new CheckpointStore(root, { cloudFiles });
+  const found = await files.walkDirectory(folder);
+  const kept = [...found.files].filter(([, { hash }]) => hash !== null).map(([path]) => path);
+  expect(kept).toEqual([at("here.txt"), at("in/near.txt")]);
+  expect(findElsewhere).toHaveBeenCalledTimes(1);
 });
 
 test("a turn's checkpoint tells what it added, changed and deleted, and undoing brings all of it back", async () => {
@@ -404,7 +417,7 @@ test("a killed restore is taken back at the next start, unless somebody has writ
   const commit = () => {
     edit({ "b.txt": "mine" });
     cpSync(join(root, "support"), join(root, "killed"), { recursive: true });
-    void new CheckpointStore(join(root, "killed"), () => false).recover(
+    void new CheckpointStore(join(root, "killed")).recover(
       () => false,
       async () => undefined,
     );
@@ -483,7 +496,7 @@ test("changes beyond the files that are kept are known, and so is what a turn di
   await store.beginTurn("chat", folder, "folder", "one");
   edit(Object.fromEntries(readdirSync(folder).map((name) => [name, "22"])));
   const turn = turnOf("one", [command]);
-  const reopened = new CheckpointStore(join(root, "support"), () => false);
+  const reopened = new CheckpointStore(join(root, "support"));
   const save = vi.fn<() => void>();
   await reopened.recover(
     () => false,

@@ -6,14 +6,9 @@ import type { RestorePlan } from "@zundra/protocol/records/restore-plan";
 import type { CheckpointFile, TurnCheckpoint, TurnRecord } from "@zundra/protocol/records/turn";
 import { CancelledError } from "@zundra/system/limits";
 import { mapInSteps } from "@zundra/system/steps";
+import { type CloudFiles, noCloudFiles } from "../../platform/cloud-placeholders.ts";
 import { BlobStore } from "./blob-store.ts";
-import {
-  type CloudPlaceholderTest,
-  type FileSnapshot,
-  FileSnapshots,
-  FolderSnapshot,
-  isSameFile,
-} from "./file-snapshots.ts";
+import { type FileSnapshot, FileSnapshots, FolderSnapshot, isSameFile } from "./file-snapshots.ts";
 import { type Exchange, FileExchanges } from "./file-exchange.ts";
 import type { RelatedChat } from "./modifying-chat.ts";
 import { exchangeFiles, type Restore, type RestoreResult } from "./restore.ts";
@@ -48,11 +43,13 @@ export class CheckpointStore {
 
   constructor(
     root: string,
-    isCloudPlaceholder: CloudPlaceholderTest,
-    onProblem: (error: unknown) => void = () => undefined,
+    {
+      cloudFiles = noCloudFiles,
+      onProblem = () => undefined,
+    }: { cloudFiles?: CloudFiles; onProblem?: (error: unknown) => void } = {},
   ) {
     this.blobs = new BlobStore(root);
-    this.files = new FileSnapshots(this.blobs, isCloudPlaceholder);
+    this.files = new FileSnapshots(this.blobs, cloudFiles);
     this.#exchanges = new FileExchanges(root, this.blobs, onProblem);
     this.#running = new RunningTurns(root);
   }

@@ -5,6 +5,7 @@ import { legacyZundra } from "@zundra/protocol/engine-identity";
 import { listFolder } from "@zundra/system/list-folder";
 import { nextStep, quickBytes } from "@zundra/system/steps";
 import { skippedFolders } from "../files/skipped-folders.ts";
+import type { CloudFiles } from "../../platform/cloud-placeholders.ts";
 import type { BlobStore } from "./blob-store.ts";
 
 const maximumFileBytes = 4 * 1024 * 1024;
@@ -62,8 +63,6 @@ export class FolderSnapshot {
   }
 }
 
-export type CloudPlaceholderTest = (path: string, status: Stats) => boolean;
-
 interface CachedSnapshot {
   stamp: string;
   hash: string;
@@ -72,20 +71,28 @@ interface CachedSnapshot {
 /** Records what files contain, and keeps each content that it records. */
 export class FileSnapshots {
   readonly #blobs: BlobStore;
-  readonly #isCloudPlaceholder: CloudPlaceholderTest;
+  readonly #cloudFiles: CloudFiles;
   readonly #cache = new Map<string, CachedSnapshot>();
 
-  constructor(blobs: BlobStore, isCloudPlaceholder: CloudPlaceholderTest) {
+  constructor(blobs: BlobStore, cloudFiles: CloudFiles) {
     this.#blobs = blobs;
-    this.#isCloudPlaceholder = isCloudPlaceholder;
+    this.#cloudFiles = cloudFiles;
   }
 
   /** Follows links, and never fails: what can't be read has no hash. */
   async snapshotFile(path: string, isKept = true): Promise<FileSnapshot> {
+    const unsure: string[] = [];
+    const snapshot = await this.#snapshot(path, isKept, unsure);
+    const [here] = await this.#findHere(unsure);
+    return here === undefined ? snapshot : this.#snapshot(here, isKept);
+  }
+
+  /** With `unsure`, what may lie with a cloud drive isn't read, but named there. */
+  async #snapshot(path: string, isKept: boolean, unsure?: string[]): Promise<FileSnapshot> {
     try {
       const now = Date.now();
       const status = statSync(path);
-      const hash = isKept ? await this.#store(path, status, now) : null;
+      const hash = isKept ? await this.#store(path, status, now, unsure) : null;
       return hash === null
         ? { exists: true, hash, stamp: `${status.size}/${status.mtimeMs}` }
         : { exists: true, hash, mode: status.mode & 0o777 };
@@ -99,6 +106,7 @@ export class FileSnapshots {
   async walkDirectory(path: string, isWanted = () => true): Promise<FolderSnapshot> {
     const snapshot = new FolderSnapshot();
     const { files, reached } = snapshot;
+    const unsure: string[] = [];
     const visit = async (folder: string, depth: number): Promise<void> => {
       const entries =
         depth > maximumDepth ? undefined : await listFolder(folder).catch(() => undefined);
@@ -113,13 +121,17 @@ export class FileSnapshots {
         if (isIgnored(entry.name)) reached.set(path, false);
         else if (entry.isDirectory()) await visit(path, depth + 1);
         else if (entry.isFile()) {
-          files.set(path, await this.snapshotFile(path, files.size < maximumKept));
+          files.set(path, await this.#snapshot(path, files.size < maximumKept, unsure));
         }
         // Links are followed only where an agent names them.
         else reached.set(path, false);
       }
     };
     await visit(path, 0);
+    for (const here of isWanted() ? await this.#findHere(unsure) : []) {
+      await nextStep();
+      files.set(here, await this.#snapshot(here, true));
+    }
     return snapshot;
   }
 
@@ -127,14 +139,27 @@ export class FileSnapshots {
     this.#cache.delete(path);
   }
 
-  async #store(path: string, status: Stats, now: number): Promise<string | null> {
+  async #findHere(unsure: readonly string[]): Promise<string[]> {
+    if (unsure.length === 0) return [];
+    const elsewhere = await this.#cloudFiles.findElsewhere(unsure);
+    return unsure.filter((path) => !elsewhere.has(path));
+  }
+
+  async #store(
+    path: string,
+    status: Stats,
+    now: number,
+    unsure?: string[],
+  ): Promise<string | null> {
     const { dev, ino, size, mtimeMs, ctimeMs, mode } = status;
     if (!status.isFile() || size > maximumFileBytes) return null;
     const stamp = [dev, ino, size, mtimeMs, ctimeMs, mode].join();
     const cached = this.#cache.get(path);
     if (cached?.stamp === stamp && this.#blobs.has(cached.hash, size)) return cached.hash;
-    // Some systems take long to tell, so only files that must be read are asked about.
-    if (this.#isCloudPlaceholder(path, status)) return null;
+    if (unsure && this.#cloudFiles.mayBeElsewhere(status)) {
+      unsure.push(path);
+      return null;
+    }
 
     const bytes = size > quickBytes ? await readFile(path) : readFileSync(path);
     if (bytes.length > maximumFileBytes) return null;

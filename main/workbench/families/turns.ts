@@ -39,7 +39,10 @@ const givenFolders = ({ cwd = "", ...chat }: ChatRecord) => [
 export const turnFamily: Family<Members> = {
   make: {
     checkpoints: ({ options }) =>
-      new CheckpointStore(options.root, desktopPlatform.isCloudPlaceholder, options.onProblem),
+      new CheckpointStore(options.root, {
+        cloudFiles: desktopPlatform.cloudFiles,
+        onProblem: options.onProblem,
+      }),
     requests: ({ options, reports, store, emit }) =>
       new Requests({
         reports,

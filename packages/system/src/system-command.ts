@@ -21,10 +21,19 @@ export type SystemCommand = (
   limits?: SystemCommandLimits,
 ) => SystemCommandResult;
 
+/**
+ * PowerShell 7 tells the programs that it starts where its own modules are, and the PowerShell of Windows,
+ * which is another, can't load them.
+ */
+export function systemToolEnvironment(): NodeJS.ProcessEnv {
+  const { PSModulePath: _ofAnother, ...environment } = process.env;
+  return environment;
+}
+
 export const runSystemCommand: SystemCommand = (file, args, limits = {}) => {
   const { status, stdout, error } = spawnSync(file, args, {
     encoding: "utf8",
-    env: { ...process.env, ...limits.variables },
+    env: { ...systemToolEnvironment(), ...limits.variables },
     stdio: ["ignore", "pipe", "ignore"],
     windowsHide: true,
     ...(limits.timeoutMs !== undefined && { timeout: limits.timeoutMs }),
