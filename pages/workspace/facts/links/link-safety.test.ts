@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { classifyHref, classifyImageSource, classifyLink } from "./link-safety.ts";
 
 const attachment = "zundra-attachment:0f8fad5b-d9cb-469f-a165-70867728950e";
@@ -50,6 +50,24 @@ test.each([
   expect(classifyLink(address)).toEqual({ kind: "blocked" });
   expect(classifyHref(address)).toEqual({ kind: "blocked" });
   expect(classifyImageSource(address)).toEqual({ kind: "blocked" });
+});
+
+const onWindows = { documentElement: { dataset: { platform: "win32" } } };
+
+test.each([
+  [String.raw`C:\Users\me\b.ts:12`, String.raw`file C:\Users\me\b.ts`],
+  ["C:/Users/me/a%20b.png", "file C:/Users/me/a b.png"],
+  ["file:///C:/Users/me/b.png", "file C:/Users/me/b.png"],
+  ["C:javascript", "blocked"],
+  ["javascript:/alert(1)", "blocked"],
+  [String.raw`\\server\share\a.png`, "blocked"],
+])("on Windows %s is %s", (address, result) => {
+  vi.stubGlobal("document", onWindows);
+  expect(Object.values(classifyHref(address)).join(" ")).toBe(result);
+  if (address.endsWith(".png")) {
+    expect(Object.values(classifyImageSource(address)).join(" ")).toBe(result);
+  }
+  vi.unstubAllGlobals();
 });
 
 test.each([

@@ -15,8 +15,15 @@ const isReadable = (text: string) => text !== "" && !/[^ -\uFFFF]|\u007F/.test(t
 
 const scheme = /^\s*[a-z][a-z\d+.-]*:/i;
 
+const isOnWindows = () =>
+  typeof document !== "undefined" && document.documentElement.dataset.platform === "win32";
+
+/** "C:\\" looks like the beginning of an address, and only Windows has such paths. */
+const withoutDrive = (path: string) =>
+  isOnWindows() ? path.replace(/^[a-z]:(?=[\\/])/i, "") : path;
+
 const isSafePath = (path: string) =>
-  isReadable(path) && !scheme.test(path) && !isOnOtherComputer(path);
+  isReadable(path) && !scheme.test(withoutDrive(path)) && !isOnOtherComputer(path);
 
 /** A text as a reader sees it, so that `mailto&colon;` is known for what it is. */
 const readAddress = (text: string | null | undefined) => decodeEntities(text ?? "").trim();
@@ -61,7 +68,9 @@ function publicAddress(address: string): string | undefined {
 function pathInAddress(address: string): string | undefined {
   const url = parseAddress(address);
   const isPlain = url && !url.host && !url.username && !url.password && !url.search && !url.hash;
-  return isPlain ? url.pathname : undefined;
+  if (!isPlain) return undefined;
+  const [, onWindows] = /^\/([a-z]:\/.*)/i.exec(url.pathname) ?? [];
+  return onWindows && isOnWindows() ? onWindows : url.pathname;
 }
 
 const dataImage = /^data:image\/(?:png|jpeg|gif|webp|avif);base64,[a-z\d+/=\s]*$/i;
