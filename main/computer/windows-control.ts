@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { run } from "@zundra/system/run";
 import { sha256 } from "@zundra/system/sha256";
+import { systemToolEnvironment } from "@zundra/system/system-command";
 import * as z from "zod";
 import { powershellArguments } from "../platform/powershell.ts";
 import { type AskHelper, runHelper } from "./ask-helper.ts";
@@ -51,7 +52,7 @@ const stampSchema = z.object({
  * that every Windows has.
  */
 export function windowsControl(options: WindowsControlOptions): DesktopControl {
-  const { sourceFile, environment = process.env } = options;
+  const { sourceFile, environment = systemToolEnvironment() } = options;
   let source: string | undefined;
   let making: Promise<string | undefined> | undefined;
 
@@ -102,7 +103,7 @@ export function windowsControl(options: WindowsControlOptions): DesktopControl {
 /** Gives the program; nothing where there is no compiler. */
 async function makeHelper(
   text: string,
-  { runtimeFolder, environment = process.env }: WindowsControlOptions,
+  { runtimeFolder, environment = systemToolEnvironment() }: WindowsControlOptions,
 ): Promise<string | undefined> {
   const { arch } = process;
   const sourceSha256 = sha256(text);

@@ -1,7 +1,7 @@
 import { realpathSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import { run as runProgram } from "@zundra/system/run";
-import { runSystemCommand } from "@zundra/system/system-command";
+import { runSystemCommand, systemToolEnvironment } from "@zundra/system/system-command";
 import * as z from "zod";
 import { askPowershell, cleanOutput, powershellArguments } from "./powershell.ts";
 
@@ -75,7 +75,7 @@ export async function win32CliOwnsSocket(
   ].join("; ");
   try {
     const { code, stdout } = await run("powershell.exe", powershellArguments(script), {
-      env: process.env,
+      env: systemToolEnvironment(),
       timeoutMs: 3500,
       maximumBytes: 32 * 1024,
       signal,

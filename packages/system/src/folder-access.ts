@@ -1,3 +1,5 @@
+import { lstatSync, readFileSync, writeFileSync } from "node:fs";
+import { resolve } from "node:path";
 import { runSystemCommand, type SystemCommand } from "./system-command.ts";
 
 /** How a system says who may use a folder. */
@@ -27,7 +29,16 @@ export class WindowsAccessLists implements FolderAccess {
     this.#run = run;
   }
 
+  /** Done once for each folder, since both tools take long to start. */
   restrict(path: string): void {
+    const { ino, birthtimeNs } = lstatSync(path, { bigint: true });
+    const identity = `${ino}:${birthtimeNs}`;
+    if (readNote(path) === identity) return;
+    this.#restrict(path);
+    writeNote(path, identity);
+  }
+
+  #restrict(path: string): void {
     const grants = [administrators, this.#ownerIdentity()].map((id) => `*${id}:(OI)(CI)F`);
     const { status, error } = this.#run(
       "icacls.exe",
@@ -65,6 +76,25 @@ export class WindowsAccessLists implements FolderAccess {
     const identity = /S-1-(?:5|12)-[\d-]+/i.exec(output)?.[0];
     if (!identity) throw new Error("The private runtime owner could not be verified.");
     return identity;
+  }
+}
+
+/** Windows keeps such a stream with the folder, and no list of its files names it. */
+const noteOf = (path: string) => `${resolve(path)}:zundra-private`;
+
+function readNote(path: string): string | undefined {
+  try {
+    return readFileSync(noteOf(path), "utf8");
+  } catch {
+    return undefined;
+  }
+}
+
+function writeNote(path: string, text: string): void {
+  try {
+    writeFileSync(noteOf(path), text);
+  } catch {
+    // Not every disk has streams. The folder is then secured each time.
   }
 }
 

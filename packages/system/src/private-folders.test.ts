@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -78,11 +79,14 @@ function windows(status: number, owner = "S-1-5-21-1-2-1001") {
   return { run, folders: privateFolders(new WindowsAccessLists(run)) };
 }
 
-test("on Windows a folder is given to its owner and the list is read back", () => {
+test("on Windows a folder is given to its owner once, and the list is read back", () => {
   const { run, folders } = windows(0, "S-1-12-1-77");
   const path = join(folder, "O'Neil’s");
   mkdirSync(path);
   folders.secureRuntimeDirectory(path);
+  folders.secureRuntimeDirectory(path);
+  renameSync(path, join(folder, "former"));
+  mkdirSync(path);
   folders.secureRuntimeDirectory(path);
   const calls = run.mock.calls.map(([file, args]) => [file, args] as const);
   expect(calls.map(([file]) => file)).toEqual([

@@ -38,7 +38,7 @@ test("on Windows, a file that a virus scanner holds for a moment is replaced all
 test("on Windows, a state file that is held for a moment isn't taken for a damaged one", () => {
   const onProblem = vi.fn<() => void>();
   const read = vi
-    .fn(() => readFileSync(path, "utf8"))
+    .fn<() => string>(() => readFileSync(path, "utf8"))
     .mockImplementationOnce(() => {
       throw new Error("The list can't be read.", { cause: held });
     });
