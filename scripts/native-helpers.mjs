@@ -66,26 +66,34 @@ const helpers = [
 
 const sha256Of = (path) => createHash("sha256").update(readFileSync(path)).digest("hex");
 
+/** On a Mac without Apple's developer tools, `cc` opens a window that offers to install them. */
+const hasCompiler = () =>
+  platform !== "darwin" || spawnSync("xcode-select", ["-p"], { stdio: "ignore" }).status === 0;
+
 /** Compiles what this system needs and lacks. Without a compiler the program goes on without it. */
 export function buildNativeHelpers() {
-  for (const helper of helpers) if (helper.isFor) compile(helper);
+  const missing = helpers.filter((helper) => helper.isFor && !existsSync(folderOf(helper)));
+  if (missing.length > 0 && hasCompiler()) missing.forEach(compile);
 }
 
-function compile({ name, source, place, prefix, flags, stamp }) {
+function folderOf({ source, place, prefix }) {
+  const digest = sha256Of(join(root, source));
+  return join(root, place, `${prefix}${arch}-${digest.slice(0, 20)}`);
+}
+
+function compile(helper) {
+  const { name, source, place, flags, stamp } = helper;
   const file = join(root, source);
-  const digest = sha256Of(file);
   const places = join(root, place);
-  const folder = join(places, `${prefix}${arch}-${digest.slice(0, 20)}`);
-  if (existsSync(folder)) return;
   mkdirSync(places, { recursive: true });
   const making = mkdtempSync(join(places, "making-"));
   try {
     const binary = join(making, name);
     const { status } = spawnSync("cc", ["-O2", "-o", binary, file, ...flags], { stdio: "ignore" });
     if (status !== 0) return;
-    const [stampName, content] = stamp(digest, sha256Of(binary));
+    const [stampName, content] = stamp(sha256Of(file), sha256Of(binary));
     writeFileSync(join(making, stampName), JSON.stringify(content));
-    renameSync(making, folder);
+    renameSync(making, folderOf(helper));
   } finally {
     rmSync(making, { recursive: true, force: true });
   }

@@ -25,6 +25,16 @@ test("tools are found where the user has them, and never among our own developme
   ]);
 });
 
+test("on Windows no tool is taken from a folder that anybody can make", () => {
+  const options = {
+    path: "",
+    home: "/home",
+    programFolder: "/program",
+    platform: "win32",
+  } as const;
+  expect(toolSearchPath(options)).not.toContain("/usr/local");
+});
+
 test.each([
   ["0", 1],
   ["abc", 1],

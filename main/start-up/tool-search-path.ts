@@ -7,13 +7,22 @@ export interface SearchPathOptions {
   path: string;
   home: string;
   programFolder: string;
+  platform?: NodeJS.Platform;
 }
+
+/** On Windows they would lie on the disk's top, where anybody may make folders. */
+const unixFolders = ["/opt/homebrew/bin", "/usr/local/bin"];
 
 /**
  * Where the program looks for the user's tools. A program that is started from the desktop doesn't get
  * the PATH that a terminal has, so the usual places come behind the inherited ones.
  */
-export function toolSearchPath({ path, home, programFolder }: SearchPathOptions): string {
+export function toolSearchPath({
+  path,
+  home,
+  programFolder,
+  platform = process.platform,
+}: SearchPathOptions): string {
   // `npm start` puts our own development tools in front; agents must not find those.
   const isOurs = (folder: string) =>
     isInside(programFolder, resolve(folder)) && resolve(folder).split(sep).includes("node_modules");
@@ -21,8 +30,7 @@ export function toolSearchPath({ path, home, programFolder }: SearchPathOptions)
   const usual = [".local", ".cargo", ".bun"].map((folder) => join(home, folder, "bin"));
   return [
     ...inherited,
-    "/opt/homebrew/bin",
-    "/usr/local/bin",
+    ...(platform === "win32" ? [] : unixFolders),
     ...usual,
     ...nodeFolders(join(home, ".nvm", "versions", "node")),
   ].join(delimiter);

@@ -7,6 +7,7 @@ import { run } from "@zundra/system/run";
 import * as z from "zod/mini";
 import { inBackground } from "../../in-background.ts";
 import { agentChildEnvironment } from "../../workbench/agent-environment.ts";
+import { gitProgram } from "../../workbench/git/git-program.ts";
 import type { BridgeConnection } from "../connection.ts";
 import { type BridgeContext, BridgeError, type MountRecord } from "../context.ts";
 import { authorizeMount, isInPlace } from "../mount-admission.ts";
@@ -140,7 +141,9 @@ async function removeUnfinished(notes: string): Promise<void> {
 }
 
 async function originOf(root: string): Promise<string> {
-  const { code, stdout } = await run("git", ["remote", "get-url", "origin"], {
+  const program = gitProgram();
+  if (!program) throw new BridgeError("git_remote_mismatch");
+  const { code, stdout } = await run(program, ["remote", "get-url", "origin"], {
     cwd: root,
     env: { ...agentChildEnvironment(), GIT_OPTIONAL_LOCKS: "0", GIT_TERMINAL_PROMPT: "0" },
     timeoutMs: gitMs,

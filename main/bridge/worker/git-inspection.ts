@@ -6,6 +6,7 @@ import { dirname, join, resolve } from "node:path";
 import { normalizeGitRemoteUrl } from "@zundra/protocol/git-remote";
 import type { GitState } from "@zundra/protocol/manifest";
 import { withGitSettings } from "../../workbench/agent-environment.ts";
+import { gitProgram } from "../../workbench/git/git-program.ts";
 import {
   type GitSetting,
   listSettings,
@@ -45,6 +46,8 @@ export function runGit(
   args: readonly string[],
   { timeoutMs = 3500, maximumBytes = answerBytes, settings = [], input, output }: RunOptions = {},
 ): Buffer | undefined {
+  const program = gitProgram();
+  if (!program) return undefined;
   const { PATH, USERPROFILE, SystemRoot } = process.env;
   const env = withGitSettings(
     {
@@ -63,7 +66,7 @@ export function runGit(
     },
     [["log.showSignature", "false"], ...settings],
   );
-  const { status, stdout, error } = spawnSync("git", ["--no-optional-locks", ...args], {
+  const { status, stdout, error } = spawnSync(program, ["--no-optional-locks", ...args], {
     env,
     stdio: [input === undefined ? "ignore" : "pipe", output ?? "pipe", "ignore"],
     input,

@@ -1,7 +1,7 @@
-import { accessSync, constants, statSync } from "node:fs";
-import { delimiter, join, resolve } from "node:path";
+import { join } from "node:path";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { replaceFile } from "@zundra/system/replace-file";
+import { gitProgram } from "../git/git-program.ts";
 
 /**
  * Before each turn the tool asks git whether the folder has changes, to tell its maker, and git then runs the
@@ -9,7 +9,8 @@ import { replaceFile } from "@zundra/system/replace-file";
  * has to come first in the tool's search path; nothing where there is no git, or no such way.
  */
 export function guardGit(home: string): string | undefined {
-  const git = process.platform === "win32" ? undefined : findGit();
+  // The tool for Windows starts nothing that isn't a compiled program.
+  const git = process.platform === "win32" ? undefined : gitProgram();
   if (!git) return undefined;
   const folder = privateRuntimeDirectory(home, ["guard"]);
   const script = [
@@ -20,18 +21,4 @@ export function guardGit(home: string): string | undefined {
   ];
   replaceFile(join(folder, "git"), script.join("\n"), { mode: 0o700 });
   return folder;
-}
-
-function findGit(): string | undefined {
-  const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
-  return folders.map((folder) => resolve(folder, "git")).find(isProgram);
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
 }

@@ -2,6 +2,7 @@ import { dirname } from "node:path";
 import { OutputTooLongError, run } from "@zundra/system/run";
 import type { Environment } from "../../network/child-network-env.ts";
 import { agentChildEnvironment } from "../agent-environment.ts";
+import { gitProgram } from "./git-program.ts";
 
 export type GitFailureKind = "folder" | "branch" | "busy" | "conflict" | "worktree" | "failed";
 
@@ -78,7 +79,9 @@ async function runGit(
   signal?: AbortSignal,
 ): Promise<string> {
   const options = { env: { ...gitEnvironment(), LC_ALL: "C" }, timeoutMs, maximumBytes, signal };
-  const { code, stdout, stderr } = await run("git", ["-C", folder, ...args], options);
+  const program = gitProgram();
+  if (!program) throw new Error("git isn’t installed.");
+  const { code, stdout, stderr } = await run(program, ["-C", folder, ...args], options);
   if (code === 0) return stdout.toString();
   throw new Error(stderr.toString().trim() || `git ended with ${code}.`);
 }

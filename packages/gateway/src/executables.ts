@@ -1,6 +1,6 @@
 import { accessSync, constants, mkdtempSync, realpathSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { delimiter, isAbsolute, join } from "node:path";
 import { run } from "@zundra/system/run";
 
 /** Tells whether a program is still the very file that was checked. */
@@ -28,7 +28,7 @@ export const CODEX_APP_BINARIES: readonly string[] =
 /** The program that a shell would start for a command. */
 export function findTool(command: string): string | undefined {
   const name = process.platform === "win32" ? `${command}.exe` : command;
-  const folders = (process.env.PATH ?? "").split(delimiter).filter(Boolean);
+  const folders = (process.env.PATH ?? "").split(delimiter).filter(isAbsolute);
   return folders.map((folder) => join(folder, name)).find(isExecutable);
 }
 
