@@ -64,9 +64,8 @@ test.each([
 ])("on Windows %s is %s", (address, result) => {
   vi.stubGlobal("document", onWindows);
   expect(Object.values(classifyHref(address)).join(" ")).toBe(result);
-  if (address.endsWith(".png")) {
-    expect(Object.values(classifyImageSource(address)).join(" ")).toBe(result);
-  }
+  const image = classifyImageSource(address.replace(/:\d+$/, ""));
+  expect(Object.values(image).join(" ")).toBe(result);
   vi.unstubAllGlobals();
 });
 

@@ -15,8 +15,12 @@ const isReadable = (text: string) => text !== "" && !/[^ -\uFFFF]|\u007F/.test(t
 
 const scheme = /^\s*[a-z][a-z\d+.-]*:/i;
 
+interface PageFacts {
+  document?: { documentElement: { dataset: { platform?: string } } };
+}
+
 const isOnWindows = () =>
-  typeof document !== "undefined" && document.documentElement.dataset.platform === "win32";
+  (globalThis as PageFacts).document?.documentElement.dataset.platform === "win32";
 
 /** "C:\\" looks like the beginning of an address, and only Windows has such paths. */
 const withoutDrive = (path: string) =>
