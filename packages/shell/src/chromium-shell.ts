@@ -20,7 +20,7 @@ import { isolatedScript, pageWorldScript } from "./page/page-scripts.ts";
 import { PageServer } from "./page/page-server.ts";
 import { createScriptRunner } from "./script-runner.ts";
 import { createNetwork } from "./system/network.ts";
-import { createSystemServices } from "./system/system-services.ts";
+import { createSystemServices, openInBrowser } from "./system/system-services.ts";
 import { ShellTheme } from "./theme.ts";
 import { findUserFolders } from "./system/user-folders.ts";
 import { ShellViews } from "./web/shell-views.ts";
@@ -97,6 +97,10 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       web: views,
       wantsWeb,
       testHosts: options.testHosts,
+      openOutside:
+        process.platform === "darwin"
+          ? (address) => void openInBrowser(browserFile(), address).catch(() => {})
+          : undefined,
       onCompanion: (event) => {
         windows.hear(event);
         theme.hear(event);
@@ -104,7 +108,10 @@ export function createChromiumShell(options: ShellOptions): DesktopShell {
       },
     }),
     {
-      quitByUser: () => windows.closeAll(),
+      quitByUser: () => {
+        application.quit();
+        windows.closeAll();
+      },
       crashed: () => {
         views.use(undefined);
         windows.detachAll();

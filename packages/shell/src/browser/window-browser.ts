@@ -10,6 +10,7 @@ import type { ShellViews } from "../web/shell-views.ts";
 import { Browser } from "./browser.ts";
 import { Companion } from "./companion.ts";
 import type { ProtocolEvent } from "./connection.ts";
+import { outsideDocuments, OutsideLinks } from "./outside-links.ts";
 import { prepareSpelling } from "./spelling.ts";
 import { SystemColours } from "./system-colours.ts";
 import { hostSwitches, type TestHost } from "./test-hosts.ts";
@@ -31,12 +32,14 @@ export interface WindowBrowserOptions {
   web?: ShellViews | undefined;
   wantsWeb?: boolean;
   testHosts?: readonly TestHost[] | undefined;
+  /** Opens links in the user's own browser that the system gives to this one, where it does so. */
+  openOutside?: ((address: string) => void) | undefined;
   onCompanion(event: CompanionEvent): void;
 }
 
 export interface AttachedTarget {
   sessionId: string;
-  targetInfo: { targetId: string; type: string; url: string };
+  targetInfo: { targetId: string; type: string; url: string; openerId?: string };
 }
 
 export interface NewTarget {
@@ -81,6 +84,7 @@ export class WindowBrowser {
   readonly #hostApp: HostApp | undefined;
   /** Opens the windows where they can hold pages of the web. */
   readonly #hosts: HostWindows | undefined;
+  readonly #outsideLinks: OutsideLinks | undefined;
   /** Windows on their way, by the address that they begin with. */
   readonly #expected = new Map<string, NewPage>();
   readonly #pages = new Map<string, NewPage>();
@@ -92,7 +96,8 @@ export class WindowBrowser {
     this.#options = options;
     this.#browser = browser;
     this.#hostApp = hostApp;
-    const { web } = options;
+    const { web, openOutside } = options;
+    this.#outsideLinks = openOutside && new OutsideLinks(openOutside);
     if (web && hostApp?.usable) {
       this.#hosts = new HostWindows({
         connection,
@@ -258,7 +263,8 @@ export class WindowBrowser {
       // Where a server leads to an address that isn't of the web, no other request would come.
       { urlPattern: "*", resourceType: "Document", requestStage: "Response" },
     ];
-    const patterns = [...server.held, ...(this.#hosts ? ofWeb : [])];
+    const outside = this.#outsideLinks ? [outsideDocuments] : [];
+    const patterns = [...server.held, ...(this.#hosts ? ofWeb : outside)];
     return this.session.send("Fetch.enable", { patterns });
   }
 
@@ -270,7 +276,7 @@ export class WindowBrowser {
   #read(event: ProtocolEvent): void {
     const { method, params } = event;
     if (method === "Fetch.requestPaused" && !this.#hosts?.judge(params)) {
-      void this.#options.server.answer(this.session, params);
+      this.#answer(params);
     }
     if (method === "Target.detachedFromTarget") {
       const sessionId = String(params.sessionId);
@@ -289,6 +295,13 @@ export class WindowBrowser {
     }
   }
 
+  #answer(params: Record<string, unknown>): void {
+    const { server } = this.#options;
+    const { url } = params.request as { url: string };
+    if (this.#outsideLinks && !server.answers(url)) this.#outsideLinks.answer(this.session, params);
+    else void server.answer(this.session, params);
+  }
+
   #attach(target: AttachedTarget): void {
     const { sessionId, targetInfo } = target;
     const { targetId, type, url } = targetInfo;
@@ -298,6 +311,7 @@ export class WindowBrowser {
       this.#options.server.openNewWindow(url, page.attached({ sessionId, targetId }));
     } else if (type === "page" && !/^(?:devtools|isolated-app):/.test(url)) {
       // The browser opened it of its own accord, or for a page. Nobody waits for it.
+      this.#outsideLinks?.take(targetInfo);
       this.session.tell("Target.closeTarget", { targetId });
     } else if (!this.companion.attach(target)) {
       // A worker of a page. It gets no line to us, since any site may start one.

@@ -39,7 +39,7 @@ async function reveal(path: string, platform: NodeJS.Platform): Promise<void> {
  * Opens an address in an installed browser as the user's own, with their profile. The system's way
  * fails where no browser is set up, and for root, whom Chromium serves only without its sandbox.
  */
-const openInBrowser = (browser: string, address: string) =>
+export const openInBrowser = (browser: string, address: string) =>
   runTool(browser, process.getuid?.() === 0 ? ["--no-sandbox", address] : [address]);
 
 export function createSystemServices(
