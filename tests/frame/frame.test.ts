@@ -117,6 +117,16 @@ test("a dialog keeps the shortcuts from what is behind it", async () => {
   await expect.poll(() => page.title()).toBe("New chat — Zundra");
 });
 
+test("on a Mac, Control with a letter belongs to the text field, and Command is the shortcut", async () => {
+  const { page } = await openWindow(browser);
+  await page.evaluate("document.documentElement.dataset.platform = 'mac'");
+  await page.locator("#prompt").focus();
+  await press(page, "Control+b");
+  expect(await hasSidebar(page)).toBe(true);
+  await press(page, "Meta+b");
+  await expect.poll(() => hasSidebar(page)).toBe(false);
+});
+
 test("of thousands of chats only those in view are drawn, and all can be reached", async () => {
   const titles = Array.from({ length: 3000 }, (_none, index) => ({ title: `Chat ${index}` }));
   const fill = (program: Window["program"]) => addChats(program, ...titles);

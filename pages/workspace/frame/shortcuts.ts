@@ -6,7 +6,7 @@ import { focusPrompt } from "../store/composer/focus-prompt.ts";
 import type { WorkspaceController } from "../store/workspace-controller.ts";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { hasSidebarRoom } from "./automatic-sidebar.ts";
-import { isShortcutKey } from "../kit/shortcut-keys.ts";
+import { isShortcutKey, isTextCommand } from "../kit/shortcut-keys.ts";
 import { toggleStage } from "./stage-target.ts";
 
 interface Shortcut {
@@ -126,7 +126,7 @@ export function useShortcuts(): void {
       changeSides(store, event);
       writeOn(event);
       // With Alt, some keyboards write signs such as "[".
-      if (event.altKey || !(event.metaKey || event.ctrlKey)) return;
+      if (event.altKey || !(event.metaKey || event.ctrlKey) || isTextCommand(event)) return;
       const shortcut = shortcuts.find(
         (each) =>
           isShortcutKey(event, each.key) &&

@@ -19,3 +19,12 @@ export function isShortcutKey(
   if (!place) return keyCode === wanted.toUpperCase().charCodeAt(0);
   return key === wanted || (key > "~" && code === place);
 }
+
+/** On a Mac, Control with a letter moves and deletes in every text field. */
+export const isTextCommand = ({ ctrlKey, metaKey, key, target }: KeyboardEvent): boolean =>
+  document.documentElement.dataset.platform === "mac" &&
+  ctrlKey &&
+  !metaKey &&
+  /^[a-z]$/i.test(key) &&
+  target instanceof Element &&
+  target.closest("input, textarea, [contenteditable]") !== null;

@@ -2,7 +2,7 @@ import type { BrowserTabState } from "@zundra/protocol/records/browser";
 import { settings } from "@zundra/protocol/settings";
 import { useEffect, useEffectEvent, useRef } from "react";
 import { IconButton } from "../../kit/icon-button.tsx";
-import { isShortcutKey } from "../../kit/shortcut-keys.ts";
+import { isShortcutKey, isTextCommand } from "../../kit/shortcut-keys.ts";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";
 import { openLayers } from "../../kit/overlay-layers.ts";
 import { focusPrompt } from "../../store/composer/focus-prompt.ts";
@@ -56,6 +56,7 @@ export function WebBar({ item, tab, stageWidth, isFinding, setFinding }: WebBarP
     const onKeyDown = (event: KeyboardEvent) => {
       const { ctrlKey, metaKey, altKey, shiftKey, defaultPrevented, target } = event;
       if (defaultPrevented || altKey || shiftKey || !(ctrlKey || metaKey)) return;
+      if (isTextCommand(event)) return;
       const key = Object.keys(shortcuts).find((each) => isShortcutKey(event, each));
       if (!key || openLayers().length > 0) return;
       const isBeside = target instanceof Element && target.closest(".canvas-panel") !== null;
