@@ -36,6 +36,12 @@ const withMocks = ["main", "pages", "services", "packages"].flatMap((folder) =>
     .filter((file) => mocksModules.test(readFileSync(file, "utf8"))),
 );
 
+/** Only X has the tool with which these press keys and move the mouse. */
+const needsX = readdirSync("tests", { recursive: true })
+  .filter((name) => name.endsWith(".test.ts"))
+  .map((name) => join("tests", name))
+  .filter((file) => /xdotool|\/person\.ts/.test(readFileSync(file, "utf8")));
+
 /** A busy machine is no fault of the code. */
 const testTimeout = 30_000;
 
@@ -66,7 +72,7 @@ export default defineConfig({
         test: {
           name: "program",
           include: ["tests/**/*.test.ts"],
-          exclude: ["**/*.large.test.ts"],
+          exclude: ["**/*.large.test.ts", ...(process.platform === "linux" ? [] : needsX)],
           setupFiles: ["tests/own-screen.ts"],
           fileParallelism: screens.length > 1,
           maxWorkers: Math.max(1, screens.length),

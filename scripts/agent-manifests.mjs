@@ -9,6 +9,8 @@ const { platform, arch } = process;
 
 /** Nobody should wait longer for the program because of a network that swallows every question. */
 const patienceMs = 5000;
+/** There npm alone takes seconds to start, and a virus scanner looks at all that it reads. */
+const npmPatienceMs = platform === "win32" ? 20_000 : patienceMs;
 
 const manifestPath = (agent) => join(root, "resources/runtime-install", `${agent}.json`);
 
@@ -24,7 +26,7 @@ function readJson(path) {
 async function askRegistry(host, { packageName, packageVersion }) {
   const question = ["view", `${packageName}@${packageVersion}`, "dist", "--json"];
   const manner = [`--registry=https://${host}`, "--fetch-retries=0"];
-  const options = { shell: platform === "win32", timeout: patienceMs };
+  const options = { shell: platform === "win32", timeout: npmPatienceMs };
   const { stdout } = await promisify(execFile)("npm", [...question, ...manner], options);
   const { tarball, integrity } = JSON.parse(stdout);
   return { url: tarball, integrity, downloadBytes: await lengthOf(tarball) };

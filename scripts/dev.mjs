@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { install, requireScreen } from "./install.mjs";
-import { programEnvironment, programFlags } from "./program-flags.mjs";
+import { endWithUs, programEnvironment, programFlags } from "./program-flags.mjs";
 
 requireScreen();
 install();
@@ -43,4 +43,4 @@ watcher.on("event", ({ code, result }) => {
   if (code === "BUNDLE_END") void result.close();
   if (code === "END") void restart();
 });
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => program?.kill(signal));
+endWithUs(() => program);

@@ -4,5 +4,15 @@
  */
 export const programFlags = ["--max-semi-space-size=2"];
 
+/**
+ * Passes on what asks a command to end. On Windows the terminal has asked the program, too, and a signal from us would
+ * end it before it has saved anything.
+ */
+export function endWithUs(programOf) {
+  for (const signal of ["SIGINT", "SIGTERM"]) {
+    process.on(signal, () => process.platform !== "win32" && programOf()?.kill(signal));
+  }
+}
+
 /** Whoever starts the program from its sources hears of every failure in the terminal. */
 export const programEnvironment = { ZUNDRA_TELL_FAILURES: "1" };

@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { buildChanged } from "./build.mjs";
 import { install, requireScreen } from "./install.mjs";
-import { programEnvironment, programFlags } from "./program-flags.mjs";
+import { endWithUs, programEnvironment, programFlags } from "./program-flags.mjs";
 
 requireScreen();
 install();
@@ -14,5 +14,5 @@ const child = spawn(process.execPath, [...programFlags, program, ...process.argv
   stdio: "inherit",
   env: { ...process.env, ...programEnvironment },
 });
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => child.kill(signal));
+endWithUs(() => child);
 child.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

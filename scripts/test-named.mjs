@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve, sep } from "node:path";
 import { install, quickBrowser } from "./install.mjs";
+import { toolFile } from "./tool-files.mjs";
 import { mostScreens, onVirtualScreen } from "./virtual-screen.mjs";
 
 const root = join(import.meta.dirname, "..");
@@ -33,7 +34,7 @@ async function run(project, files) {
     return await onVirtualScreen(
       async (env) => {
         const options = { cwd: root, stdio: "inherit", env: { ...env, TMPDIR: scratch } };
-        const vitest = spawn(join(root, "node_modules", ".bin", "vitest"), args, options);
+        const vitest = spawn(process.execPath, [toolFile("vitest"), ...args], options);
         const [status] = await once(vitest, "exit");
         return status === 0;
       },

@@ -4,11 +4,11 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { install, quickBrowser } from "./install.mjs";
+import { toolFile } from "./tool-files.mjs";
 import { testNamed } from "./test-named.mjs";
 import { mostScreens, onVirtualScreen } from "./virtual-screen.mjs";
 
 const root = join(import.meta.dirname, "..");
-const bin = (name) => join(root, "node_modules", ".bin", name);
 
 // Colours belong on a terminal, not in a log.
 if (!process.stdout.isTTY) process.env.NO_COLOR = "1";
@@ -16,9 +16,13 @@ if (!process.stdout.isTTY) process.env.NO_COLOR = "1";
 const named = process.argv.slice(2);
 if (named.length > 0) process.exit((await testNamed(named)) ? 0 : 1);
 
-function run(command, args, env = process.env) {
+function run(tool, args, env) {
   return new Promise((resolve) => {
-    const child = spawn(command, args, { cwd: root, stdio: "inherit", env });
+    const child = spawn(process.execPath, [toolFile(tool), ...args], {
+      cwd: root,
+      stdio: "inherit",
+      env,
+    });
     child.on("error", () => resolve(false));
     child.on("exit", (code) => resolve(code === 0));
   });
@@ -37,10 +41,10 @@ function count(name, ok) {
 }
 
 /** What a check has to say comes in one piece, as others speak meanwhile. */
-async function check(name, command, ...args) {
+async function check(name, tool, ...args) {
   const problem = await new Promise((resolve) => {
     const options = { cwd: root, maxBuffer: 1e8 };
-    execFile(bin(command), args, options, (error, stdout) =>
+    execFile(process.execPath, [toolFile(tool), ...args], options, (error, stdout) =>
       resolve(error && stdout + error.message),
     );
   });
@@ -81,7 +85,7 @@ async function runTests(project, screens, files = []) {
   rmSync(report, { force: true });
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
   const ended = await onVirtualScreen(
-    (env) => run(bin("vitest"), ["run", "--project", project, ...reporters, ...files], env),
+    (env) => run("vitest", ["run", "--project", project, ...reporters, ...files], env),
     screens,
   );
   try {
@@ -94,7 +98,8 @@ async function runTests(project, screens, files = []) {
 }
 
 /** First all that needs no window, on every core; then the whole program, screen by screen. */
-for (const [project, atOnce] of Object.entries({ "unit*": 1, program: mostScreens })) {
+const projects = { "unit*": 1, ...(process.platform !== "win32" && { program: mostScreens }) };
+for (const [project, atOnce] of Object.entries(projects)) {
   // Whoever waits for a window should have the computer to himself.
   if (project === "program") await checked;
   let results = await runTests(project, atOnce);
@@ -116,5 +121,10 @@ for (const [project, atOnce] of Object.entries({ "unit*": 1, program: mostScreen
 }
 rmSync(scratch, { recursive: true, force: true, maxRetries: 5 });
 
+const leftOut = {
+  darwin: "tests of the whole program that use mouse and keyboard from outside",
+  win32: "tests of the whole program",
+}[process.platform];
+if (leftOut) console.log(`Left out, since they run on Linux alone: ${leftOut}.`);
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed === 0 ? 0 : 1);

@@ -16,6 +16,8 @@ export interface SystemCapabilities {
   computerUse: boolean;
   /** The helper that opens and closes the agents' own desktop apps. */
   appControls: boolean;
+  /** Agents can be replaced while nobody works with them: on Windows nothing tells who does. */
+  agentUpdates: boolean;
   /** What replaces an installed program by a newer version. */
   programUpdates: boolean;
 }
@@ -92,6 +94,14 @@ const channelsThatNeed: Readonly<Record<keyof SystemCapabilities, readonly Asked
     "computer:handover-answer",
   ],
   appControls: ["agent-apps:list", "agent-apps:plan", "agent-apps:execute"],
+  agentUpdates: [
+    "agent-updates:list",
+    "agent-updates:check",
+    "agent-updates:plan",
+    "agent-updates:execute",
+    "agent-updates:status",
+    "agent-updates:cancel",
+  ],
   programUpdates: ["app-updates:check", "app-updates:install"],
 };
 

@@ -403,6 +403,7 @@ function pageBridge(
     browserExtension:
       service !== undefined && hasBrowserExtension(shell.application.resourcesFolder),
     ...helpers,
+    agentUpdates: process.platform !== "win32",
     programUpdates: shell.updater !== undefined,
   };
   return pageBridgeScript({

@@ -72,10 +72,12 @@ class AddressCatcher {
   constructor(folder: string) {
     const id = randomUUID();
     const isWindows = process.platform === "win32";
-    this.#file = join(folder, `oauth-url-${id}.txt`);
+    const name = `oauth-url-${id}.txt`;
+    this.#file = join(folder, name);
     this.script = join(folder, `oauth-browser-${id}${isWindows ? ".cmd" : ""}`);
+    // Windows reads such a file in an old code page, which has no "ü" where ours is: it finds the folder by itself.
     const text = isWindows
-      ? `@echo off\r\nsetlocal DisableDelayedExpansion\r\n>"${this.#file}" echo %1\r\n`
+      ? `@echo off\r\nsetlocal DisableDelayedExpansion\r\n>"%~dp0${name}" echo %1\r\n`
       : `#!/bin/sh\numask 077\n[ -n "$1" ] && printf '%s' "$1" > '${this.#file.replaceAll("'", `'\\''`)}'\n`;
     writeFileSync(this.script, text, { mode: 0o700, flag: "wx" });
   }

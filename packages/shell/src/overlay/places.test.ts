@@ -2,7 +2,22 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { findUserFolders } from "../system/user-folders.ts";
 import { findPlaces } from "./places.ts";
+
+test("a folder that OneDrive has taken over is found there", async () => {
+  const home = await mkdtemp(join(tmpdir(), "places-"));
+  const cloud = join(home, "OneDrive");
+  for (const path of ["Documents", "OneDrive/Desktop", "OneDrive/Documents"]) {
+    await mkdir(join(home, path), { recursive: true });
+  }
+  expect(findUserFolders(home, { OneDrive: cloud, XDG_CONFIG_HOME: home })).toEqual({
+    desktop: join(cloud, "Desktop"),
+    documents: join(home, "Documents"),
+    downloads: join(home, "Downloads"),
+  });
+  await rm(home, { recursive: true });
+});
 
 test.runIf(process.platform === "linux")(
   "places have the names of the user's desktop",

@@ -19,8 +19,9 @@ const linuxOpener: Tool = { file: "xdg-open", args: (target) => [target] };
 
 async function reveal(path: string, platform: NodeJS.Platform): Promise<void> {
   if (platform === "darwin") await runTool("open", ["-R", path]);
-  else if (platform === "win32") await runTool("explorer.exe", [`/select,${path}`]);
-  else {
+  else if (platform === "win32") {
+    await runTool("explorer.exe", [`/select,"${path}"`], { isQuoted: true });
+  } else {
     const address = pathToFileURL(path).href;
     const fileManager = "org.freedesktop.FileManager1";
     await runTool("dbus-send", [

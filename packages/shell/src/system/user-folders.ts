@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 
@@ -20,7 +20,10 @@ export function findUserFolders(home = homedir(), env = process.env) {
   const names = readFolderNames(home, env);
   const find = (name: string, usual: string) => {
     const path = new RegExp(`^\\s*XDG_${name}_DIR="([^"]+)"`, "m").exec(names)?.[1];
-    return path ? resolve(path.replace(/^\$HOME/, () => home)) : join(home, usual);
+    if (path) return resolve(path.replace(/^\$HOME/, () => home));
+    // On Windows, OneDrive may have taken a folder over, which is then gone from its usual place.
+    const moved = env.OneDrive && join(env.OneDrive, usual);
+    return moved && !existsSync(join(home, usual)) && existsSync(moved) ? moved : join(home, usual);
   };
   return {
     desktop: find("DESKTOP", "Desktop"),
