@@ -88,6 +88,8 @@ function listen(address: string, onStart: Options["onStart"]): Promise<Server | 
 
 /** Tells one socket file from the next that gets its name, even if that has its inode too. */
 function identify(path: string): string | undefined {
+  // On Windows nothing is left of a program's pipe, and a look at one would count as a start.
+  if (process.platform === "win32") return undefined;
   const status = statSync(path, { bigint: true, throwIfNoEntry: false });
   return status && `${status.ino} ${status.mtimeNs}`;
 }
