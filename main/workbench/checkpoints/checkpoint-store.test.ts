@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -489,6 +490,19 @@ test("what changed while no command ran is nobody's work but the user's", async 
   edit({ "a.txt": "mine", "b.txt": null });
   await store.finalizeTurn("chat", turn, folder, "folder", times);
   expect(turn.checkpoint?.files.map(({ relativePath }) => relativePath)).toEqual(["b.txt"]);
+});
+
+test("a folder that a command moved goes back with its files, which look as old as they are", async () => {
+  edit({ "src/a.txt": "1" });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10_000 });
+  const times = new WritingTimes();
+  times.note(command);
+  const turn = turnOf("one", [command]);
+  await store.beginTurn("chat", folder, "folder");
+  renameSync(at("src"), at("lib"));
+  await store.finalizeTurn("chat", turn, folder, "folder", times);
+  await restore([turn], "force");
+  expect(readdirSync(folder, { recursive: true })).toEqual(["src", join("src", "a.txt")]);
 });
 
 test("changes beyond the files that are kept are known, and so is what a turn did before the program was killed", async () => {

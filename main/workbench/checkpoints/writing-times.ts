@@ -19,10 +19,13 @@ export class WritingTimes {
     this.#times.set(item.id, isRunning ? { from } : { from, to: Date.now() });
   }
 
-  /** Without a time, as for a file that is gone: whether there is any such time. */
+  /**
+   * Without a time, as for a file that is gone: whether there is any such time. The same for an earlier one than the
+   * turn's: the file came with its folder, which was moved.
+   */
   include(time?: number): boolean {
     const times = [...this.#times.values()];
-    if (time === undefined) return times.length > 0;
+    if (time === undefined || time < this.#begin - clockTickMs) return times.length > 0;
     return times.some(
       ({ from, to = Infinity }) => time >= from - clockTickMs && time <= to + clockTickMs,
     );
