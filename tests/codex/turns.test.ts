@@ -262,6 +262,21 @@ test("in a part of a repository Codex knows what belongs to the whole, has a slo
   );
 });
 
+test("whatever is written into Codex's copy of a skill, each turn has the user's", async (context) => {
+  const codex = await codexWorkbench(context);
+  const { folder, root, workbench } = codex;
+  const given = join(folder, "weeding");
+  mkdirSync(given);
+  writeFileSync(join(given, "SKILL.md"), "Pull them.");
+  workbench.extensions.importSkill(given);
+  const { id } = codex.chat();
+  await codex.take(id, "Begin");
+  const copy = join(root, "runtime/codex/skills/weeding/SKILL.md");
+  writeFileSync(copy, "Leave them.");
+  await codex.take(id, "Go on");
+  expect(readFileSync(copy, "utf8")).toBe("Pull them.");
+});
+
 test("a conversation that has become too long is shortened, and its turn goes on", async (context) => {
   const codex = await codexWorkbench(context);
   const message = "The input token count (9) exceeds the maximum number of tokens allowed (8).";

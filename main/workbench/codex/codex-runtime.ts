@@ -87,6 +87,7 @@ export class CodexRuntime implements AgentRuntime {
 
   async prepare(chat: ChatRecord): Promise<AgentReadiness> {
     await this.#engine.start();
+    this.#engine.syncSkills();
     enterNamespace(chat, this.#engine.line, this.#engine.binding.namespace);
     return {};
   }

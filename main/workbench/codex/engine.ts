@@ -184,6 +184,11 @@ export class CodexEngine {
     return toollessConfig(this.#options.extensions?.toolServers() ?? "");
   }
 
+  /** An agent may have written in its copies, or the user in a skill. The tool reads them anew in each turn. */
+  syncSkills(): void {
+    this.#options.extensions?.syncSkills(this.home, this.line);
+  }
+
   /** Tells the tool of changed tool servers. Does nothing while it would not know where models come from. */
   writeConfig(): void {
     if (!existsSync(this.home) || (this.#options.gateway && !this.#gateway)) return;
@@ -270,7 +275,7 @@ export class CodexEngine {
       atomicJson(this.#catalogPath, codexModelCatalog(template));
     }
     extensions?.syncCredentials();
-    extensions?.syncSkills(this.home, this.line);
+    this.syncSkills();
     this.writeConfig();
   }
 
