@@ -9,24 +9,28 @@ export interface NetworkPatience {
 /** Less than ten minutes, after which Claude Code would ask again. */
 const patienceMs = 8 * 60_000;
 const askAgainMs = 2_000;
+/** A try ends sooner without a network. Whatever took longer was an answer that broke off, or a computer that slept. */
+const longestTryMs = 15_000;
 
 /** Asks again as long as the network is away, for some minutes. */
 export async function throughLostNetwork<Answer>(
   ask: () => Promise<Answer>,
   { onNetwork, signal }: NetworkPatience,
 ): Promise<Answer> {
-  const end = performance.now() + patienceMs;
+  let leftMs = patienceMs;
   let isAway = false;
   try {
     for (;;) {
+      const begin = performance.now();
       try {
         return await ask();
       } catch (error) {
-        if (!onNetwork || !isOffline(error) || performance.now() > end) throw error;
+        if (!onNetwork || !isOffline(error) || leftMs <= 0) throw error;
       }
       if (!isAway) onNetwork(false);
       isAway = true;
       await delay(askAgainMs, undefined, signal && { signal });
+      leftMs -= Math.min(performance.now() - begin, longestTryMs);
     }
   } finally {
     if (isAway) onNetwork?.(true);
