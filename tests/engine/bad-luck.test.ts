@@ -1,4 +1,6 @@
-import { expect, test } from "vitest";
+import { assert, expect, test, vi } from "vitest";
+import { ZundraAcpConnection } from "../../main/workbench/engine/acp/acp-connection.ts";
+import { EngineRuntime } from "../../main/workbench/engine/engine-runtime.ts";
 import { privateMark } from "../doubles/engine/program/record.ts";
 import { engineWorkbench } from "../engine-workbench.ts";
 
@@ -46,4 +48,22 @@ test("whatever goes wrong, the turn ends once, the next one works, and nobody re
   });
   expect(running).toEqual([]);
   expect(engine.faults()).toEqual([]);
+});
+
+test("who ends the engine hears when something of it is left", async () => {
+  const bench = await engineWorkbench();
+  const { id } = bench.chat({ permission: "full" });
+  bench.gemini.script("Think", [{ text: "Well", ending: "hangs" }]);
+  const turn = bench.take(id, "Think");
+  await vi.waitUntil(() => bench.gemini.requests.length > 0, 20_000);
+  const stop = vi.spyOn(ZundraAcpConnection.prototype, "stop");
+  stop.mockImplementation(async function (this: ZundraAcpConnection) {
+    stop.mockRestore();
+    await this.stop();
+    throw new Error("It can't be killed.");
+  });
+  const runtime = bench.workbench.agents.runtimeFor({ agent: "zundra" });
+  assert(runtime instanceof EngineRuntime);
+  await expect(runtime.stop()).rejects.toThrow("could not stop");
+  expect(await turn).toMatchObject({ status: "failed" });
 });

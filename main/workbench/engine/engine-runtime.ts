@@ -31,6 +31,7 @@ interface ActiveTurn {
   /** Not a Google account. */
   isPaidByKey: boolean;
   start: AbortController;
+  session?: EngineSession;
   prompt?: EnginePrompt;
   /** Settles when nothing of it is left. */
   over: Promise<unknown>;
@@ -185,12 +186,19 @@ export class EngineRuntime implements AgentRuntime {
     await Promise.all(paid.map(([chatId]) => this.cancel(chatId)));
   }
 
+  /** Fails when a process that was started here may still run. */
   stop(): Promise<void> {
-    const ends = [...this.#active.keys()].map((chatId) => this.cancel(chatId));
-    this.#stopping ??= Promise.all(ends)
-      .then(() => undefined)
-      .finally(() => (this.#stopping = undefined));
+    this.#stopping ??= this.#stopAll().finally(() => (this.#stopping = undefined));
     return this.#stopping;
+  }
+
+  async #stopAll(): Promise<void> {
+    const turns = [...this.#active.values()];
+    await Promise.all([...this.#active.keys()].map((chatId) => this.cancel(chatId)));
+    const ends = await Promise.allSettled(turns.flatMap(({ session }) => session?.retire() ?? []));
+    if (ends.some(({ status }) => status === "rejected")) {
+      throw new Error("Some owned Zundra agent processes could not stop.");
+    }
   }
 
   /** The chat's prompt, while something can still be done about it. */
@@ -217,7 +225,7 @@ export class EngineRuntime implements AgentRuntime {
         onClose: () => prompt?.noteProgress(),
         onProblem: (sentence) => void problems.push(sentence),
       });
-      ({ session } = started);
+      session = active.session = started.session;
       prompt = new EnginePrompt({
         input,
         runtime: this.#options,

@@ -118,6 +118,19 @@ test("copies of skills that are off go, also when nobody knows who has made them
   expect(names()).toEqual(["zundra-a"]);
 });
 
+test("tool servers of an earlier version go, and those of others stay", async () => {
+  const place = join(home, ".gemini/config/mcp_config.json");
+  const notes = { command: "notes", args: [], env: { TOKEN: "secret" } };
+  const mcp = { notes, beds: notes };
+  writeFileSync(join(home, ".zundra-extensions.json"), JSON.stringify({ mcp }));
+  const changed = { command: "beds" };
+  writeFileSync(place, JSON.stringify({ mcpServers: { notes, beds: changed }, theirs: 1 }));
+  await sync();
+  const left = { theirs: 1, mcpServers: { beds: changed } };
+  expect(JSON.parse(readFileSync(place, "utf8"))).toEqual(left);
+  expect(readFileSync(join(home, ".zundra-extensions.json"), "utf8")).not.toContain("secret");
+});
+
 test("a link to nothing spoils no skill", async () => {
   const { path } = skill("a");
   symlinkSync("nowhere", join(path, "x"));

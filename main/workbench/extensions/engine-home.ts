@@ -2,9 +2,15 @@ import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@zundra/protocol/values";
 import { sha256 } from "@zundra/system/sha256";
-import { changePrivateJson, engineFolders, privateJson } from "../engine/home/private-files.ts";
+import {
+  changePrivateJson,
+  engineFolders,
+  engineServersFile,
+  privateJson,
+} from "../engine/home/private-files.ts";
 import type { SkillSources } from "../engine/home/records.ts";
 import { type SharedSkill, skillFolder } from "./skill-list.ts";
 import { copySkillTree, fingerprint, isWholeCopy } from "./skill-trees.ts";
@@ -12,7 +18,7 @@ import { copySkillTree, fingerprint, isWholeCopy } from "./skill-trees.ts";
 /** What the program has put into a home: skills by their folder there. */
 interface Journal {
   version: 1;
-  /** Tool servers; they reach the engine with each session, so that no secret lies here. */
+  /** Tool servers that an earlier version wrote there. Now they reach the engine with each session alone. */
   mcp: Record<string, unknown>;
   skills: Record<string, { source: string; hash: string }>;
 }
@@ -46,6 +52,7 @@ export async function syncZundraExtensions(
   const journal = readJournal(home);
   const wanted = await wantedCopies(skills, onBroken);
   const outdated = await outdatedCopies(folder, journal, wanted);
+  await removeEarlierServers(home, journal.mcp);
 
   const staging = join(home, stagingFolder);
   await rm(staging, { recursive: true, force: true });
@@ -57,7 +64,7 @@ export async function syncZundraExtensions(
   // Before the copies, so that those of a killed program are known as our own.
   await changePrivateJson(
     join(home, journalFile),
-    () => ({ ...journal, skills: wanted }),
+    () => ({ ...journal, mcp: {}, skills: wanted }),
     problems,
   );
   const missing = Object.entries(wanted).filter(([name]) => !isThere(join(folder, name)));
@@ -95,6 +102,19 @@ function readJournal(home: string): Journal {
   }
   if (!isRecord(mcp) || !isRecord(skills)) throw new Error(problems.invalid);
   return { version, mcp, skills: skills as Journal["skills"] };
+}
+
+/** With the secrets that they hold. An entry that was changed since is somebody else's. */
+async function removeEarlierServers(home: string, written: Journal["mcp"]): Promise<void> {
+  if (Object.keys(written).length === 0) return;
+  const withoutThem = ({ mcpServers, ...others }: Record<string, unknown>) => {
+    if (!isRecord(mcpServers)) return undefined;
+    const left = Object.entries(mcpServers).filter(
+      ([name, server]) => !isDeepStrictEqual(server, written[name]),
+    );
+    return { ...others, mcpServers: Object.fromEntries(left) };
+  };
+  await changePrivateJson(join(home, engineServersFile), withoutThem, problems);
 }
 
 /** The folders of copies. */

@@ -21,6 +21,7 @@ test.each([
   ["Hello", {}, "low"],
   ["Go on", { toolCallCount: 3 }, "medium"],
   ["Go on", { toolCallCount: 3, recentToolErrors: 2 }, "high"],
+  ["Go on", { toolCallCount: 3, conversationChars: 100_001 }, "high"],
   ["Hello", { executionMode: "plan" }, "high"],
   ["Hello", { hasAttachments: true }, "high"],
   ["x".repeat(2001), {}, "high"],

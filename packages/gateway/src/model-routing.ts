@@ -9,10 +9,14 @@ const automaticModels = [defaultModelId, "gemini-4-neon", "gemini-4-carbon", "ge
 /** Characters. */
 const shortPrompt = 80;
 const longPrompt = 2_000;
+/** There is a lot to weigh. */
+const longConversation = 100_000;
 
 /** What is known of a request before a model has seen it. */
 export interface PromptFacts {
   promptText?: string | undefined;
+  /** How much text the prompt and the results since hold. */
+  conversationChars?: number | undefined;
   executionMode?: string | undefined;
   workflowKind?: string | undefined;
   hasAttachments?: boolean | undefined;
@@ -91,13 +95,16 @@ function chooseModel({ requestedModel, availableModels }: RouteFacts): string | 
 
 function levelFor(facts: PromptFacts): { level: ThinkingLevel; reason: string } {
   const { promptText = "", workflowKind, toolCallCount = 0, recentToolErrors = 0 } = facts;
+  const { conversationChars = 0 } = facts;
   if (facts.executionMode === "plan") return { level: "high", reason: "plan" };
   if (workflowKind && ["plan", "review", "goal"].includes(workflowKind)) {
     return { level: "high", reason: workflowKind };
   }
   if (facts.hasAttachments) return { level: "high", reason: "attachments" };
   if (recentToolErrors >= 2) return { level: "high", reason: "errors" };
-  if (promptText.length > longPrompt) return { level: "high", reason: "long" };
+  if (promptText.length > longPrompt || conversationChars > longConversation) {
+    return { level: "high", reason: "long" };
+  }
   if (promptText.length < shortPrompt && toolCallCount === 0) {
     return { level: "low", reason: "short" };
   }

@@ -1,13 +1,19 @@
 import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import { keepAside } from "@zundra/system/damaged-file";
-import { DamagedJsonError, engineFolders, privateJson } from "./private-files.ts";
+import {
+  DamagedJsonError,
+  engineFolders,
+  engineServersFile,
+  privateJson,
+} from "./private-files.ts";
 import { forgetAllowed, policyFile, settingsFile } from "./session-settings.ts";
 
 /** What the program and the engine keep in a home. */
 const files = [
   settingsFile,
   policyFile,
+  engineServersFile,
   ".zundra-session.json",
   ".zundra-extensions.json",
   ".zundra-media.json",

@@ -24,6 +24,9 @@ export const engineFolders = {
   builtInSkills: ".gemini/antigravity-cli/builtin/skills",
 } as const;
 
+/** The engine's own list of tool servers. */
+export const engineServersFile = join(engineFolders.config, "mcp_config.json");
+
 /** Both become names of folders. */
 const chatName = /^[\w-]{1,128}$/;
 const versionName = /^\d+\.\d+\.\d+$/;

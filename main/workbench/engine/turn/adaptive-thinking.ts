@@ -2,6 +2,7 @@ import {
   clampThinkingLevel,
   isErrorLikeResult,
   resolveZundraAutoRoute,
+  taskTextChars,
 } from "@zundra/gateway/model-routing";
 import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import type { EngineSession } from "../session/engine-session.ts";
@@ -49,12 +50,17 @@ export class AdaptiveThinking {
     if (offered.length === 0 || typeof model !== "string") return;
     const { prompt, routingPrompt, executionMode, workflowKind } = this.#input;
     const finished = [...this.#calls.values()];
+    const promptText = routingPrompt || prompt;
     const lastGood = finished.findLastIndex((entry) => !isFailure(entry));
     const route = resolveZundraAutoRoute({
       requestedModel: model,
       requestedEffort: "auto",
       availableModels: [model],
-      promptText: routingPrompt || prompt,
+      promptText,
+      conversationChars: finished.reduce(
+        (sum, { call }) => sum + taskTextChars(call.rawOutput),
+        promptText.length,
+      ),
       toolCallCount: finished.length,
       recentToolErrors: finished.length - 1 - lastGood,
       executionMode,

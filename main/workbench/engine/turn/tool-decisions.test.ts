@@ -18,8 +18,9 @@ const root = realpathSync(mkdtempSync(join(tmpdir(), "zundra-decisions-")));
 const [home, cwd] = [join(root, "home"), join(root, "project")];
 const skill = join(home, ".gemini/antigravity-cli/skills/zundra-a-0123456789ab/SKILL.md");
 const results = join(home, ".gemini/antigravity-cli/brain/root");
+const output = join(results, ".system_generated/steps/3/output.txt");
 const builtIn = join(home, ".gemini/antigravity-cli/builtin/skills/automation/SKILL.md");
-for (const file of [skill, builtIn, join(cwd, "a.txt")]) {
+for (const file of [skill, output, builtIn, join(cwd, "a.txt")]) {
   mkdirSync(join(file, ".."), { recursive: true });
   writeFileSync(file, "text");
 }
@@ -46,6 +47,7 @@ async function decisionOn(tool: string, args: object, turn: Turn) {
     roots: [cwd],
     permissions: { allow, ask, deny },
     hasOwnTools: true,
+    toolOutputs: { home, conversationIds: ["root"] },
   } as unknown as EngineSession;
   const helpers = new Helpers({ turnId: "turn", rootId: () => "root", tell });
   const place = { turnId: "turn", cwd, home };
@@ -236,9 +238,11 @@ test.each<[string, string, object, Turn, string]>([
   expect(decision === "asked" ? decision : decision.decision).toBe(expected);
 });
 
-test("the engine gets whole paths, and those of skills without their quotes", async () => {
+test("the engine gets whole paths, and those of its own files without their quotes", async () => {
   const relative = await decisionOn("write_file", { TargetFile: "b.txt" }, { permission: "edit" });
   expect(relative).toMatchObject({ overwrite: { TargetFile: join(cwd, "b.txt") } });
-  const quoted = await decisionOn("read_file", { Path: `'${skill}'` }, {});
-  expect(quoted).toMatchObject({ decision: "auto_approve", overwrite: { Path: skill } });
+  for (const Path of [skill, output]) {
+    const quoted = await decisionOn("read_file", { Path: `'${Path}'` }, {});
+    expect(quoted).toMatchObject({ decision: "auto_approve", overwrite: { Path } });
+  }
 });

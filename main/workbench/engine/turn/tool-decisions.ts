@@ -205,8 +205,11 @@ function absoluteArguments({ session, scope }: EngineWork, tool: string, args: F
     const given = args[name];
     if (typeof given !== "string" || given === "") return [];
     const inner = mayBeQuoted ? quoted.exec(given)?.[2] : undefined;
-    const isSkill = inner !== undefined && isAbsolute(inner) && scope.isPrivateSkill(inner);
-    const path = isSkill ? inner : given;
+    const isKnown =
+      inner !== undefined &&
+      isAbsolute(inner) &&
+      (scope.isPrivateSkill(inner) || scope.recordedOutput([inner]) !== undefined);
+    const path = isKnown ? inner : given;
     const isWhole = isAbsolute(path) || path.startsWith("~/") || isAddress(path);
     const absolute = isWhole ? path : resolve(session.cwd, path);
     return absolute === given ? [] : [[name, absolute]];
