@@ -1,6 +1,8 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { cpSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { Agents } from "../../main/workbench/agents/agents.ts";
 import { CoreEngine } from "../../main/workbench/provisioning/core-engine.ts";
 import { ToolReplacements } from "../../main/workbench/provisioning/tool-replacements.ts";
@@ -52,6 +54,17 @@ test("chats go on when their Codex was replaced, wait while the program does tha
   install();
   replacements.end("codex");
   expect(await waiting).toMatchObject({ status: "completed" });
+
+  const order = ["-e", "setTimeout(() => {}, 60_000)", "npm", "install", "@openai/codex"];
+  const npm = spawn(process.execPath, order);
+  onTestFinished(() => void npm.kill());
+  rmSync(own);
+  const patient = bench.take(id, "Are you new?");
+  await expect.poll(turn).toMatchObject({ retry: "Updating" });
+  install();
+  expect(await patient).toMatchObject({ status: "completed" });
+  npm.kill();
+  await once(npm, "exit");
 
   writeFileSync(own, "#!/bin/sh\necho codex-cli 9.9.9\n", { mode: 0o755 });
   await expect(bench.take(id, "Still there?")).rejects.toThrow("Local components required: Codex");

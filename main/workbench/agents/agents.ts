@@ -26,6 +26,7 @@ import {
 } from "../contracts/chat-routing.ts";
 import type { AgentRuntime } from "../contracts/runtime-contract.ts";
 import type { EngineRuntime } from "../engine/engine-runtime.ts";
+import { findThroughNpm } from "../provisioning/npm-at-work.ts";
 import type { AgentRoom } from "../turns/turn-neighbours.ts";
 import type { AgentSurroundings } from "../workbench-options.ts";
 import { AgentPreparation } from "./agent-preparation.ts";
@@ -111,11 +112,22 @@ export class Agents implements AgentRoom {
     return wasUpdated ? claude?.inspectUpdated() : claude?.inspect();
   };
 
-  /** Settles when the tool that works on such chats was updated; nothing while it isn't being updated. */
-  whileUpdated = (choice: AgentChoice): Promise<void> | undefined => {
-    if (this.#engine && isZundraChat(choice, true)) return undefined;
+  /** Settles when nobody replaces the tool that works on such chats. `onWait` hears that somebody does. */
+  whileUpdated = async (choice: AgentChoice, onWait: () => void): Promise<void> => {
+    if (this.#engine && isZundraChat(choice, true)) return;
+    const { core, replacements } = this.#around.options.engines;
+    const { claude } = this.#parts;
     const tool = choice.agent === "claude" ? "claude" : "codex";
-    return this.#around.options.engines.replacements?.ended(tool);
+    const ended = replacements?.ended(tool);
+    if (ended) onWait();
+    await ended;
+    if (tool === "claude" && claude) {
+      const find = async () => (await claude.inspect()).allowed;
+      await findThroughNpm("@anthropic-ai/claude-code", find, onWait);
+    } else if (core) {
+      const find = async () => (await core.inspectInstalled()).phase === "ready";
+      await findThroughNpm("@openai/codex", find, onWait);
+    }
   };
 
   forgetLoaded = (chatId?: string): void => {

@@ -22,8 +22,8 @@ export interface AgentRoom {
    * cancelled before; turns on the user's own accounts go on.
    */
   stopInference: () => Promise<void>;
-  /** Settles when the program has updated the tool that works on such chats; nothing while it doesn't. */
-  whileUpdated?: (choice: AgentChoice) => Promise<void> | undefined;
+  /** Settles when nobody replaces the tool that works on such chats. `onWait` hears that somebody does. */
+  whileUpdated?: (choice: AgentChoice, onWait: () => void) => Promise<void>;
   /** Ends processes that wait for work, and tells whether none is left; the next message starts them again. */
   restCodex?: () => Promise<boolean>;
   /** Ends everything. Can be called twice; the next turn starts anew. */

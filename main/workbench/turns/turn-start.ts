@@ -183,17 +183,21 @@ export class TurnStart {
     if (transition) this.#around.emit({ type: "runtime-session-transition", message: transition });
   }
 
-  /** An agent that the program is updating can't begin, and the user reads why. */
+  /** An agent that is being updated can't begin, and the user reads why. */
   async #waitForUpdate(live: LiveTurn): Promise<void> {
     const { agents, reports } = this.#around;
     const { chat, turn } = live;
-    const updated = agents.whileUpdated?.(turn);
-    if (!updated) return;
-    turn.retry = "Updating";
-    reports.turnChanged(chat, turn, { fields: true });
-    await live.whileStarting(updated);
+    const tell = () => reports.turnChanged(chat, turn, { fields: true });
+    const updated = agents.whileUpdated?.(turn, () => {
+      // It may have been stopped meanwhile.
+      if (live.outcome) return;
+      turn.retry = "Updating";
+      tell();
+    });
+    if (updated) await live.whileStarting(updated);
+    if (!turn.retry) return;
     delete turn.retry;
-    reports.turnChanged(chat, turn, { fields: true });
+    tell();
   }
 
   /** The turn was saved at once, with whoever pays for all that was known then. */

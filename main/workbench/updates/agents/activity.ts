@@ -1,9 +1,6 @@
-import { basename, join } from "node:path";
-import {
-  commandLineOf,
-  type RunningProgram,
-  runningPrograms,
-} from "@zundra/system/running-programs";
+import { join } from "node:path";
+import { type RunningProgram, runningPrograms } from "@zundra/system/running-programs";
+import { isNpmAtWork, nodeProgram, someLine } from "../../provisioning/npm-at-work.ts";
 import type { Installation } from "./installation.ts";
 import { isInside } from "./origins.ts";
 import { targetOf } from "./targets.ts";
@@ -48,36 +45,17 @@ function without(programs: readonly RunningProgram[], roots: readonly number[]):
   return programs.filter(({ pid }) => !isBelow(pid));
 }
 
-const nodeProgram = /^node(?:js)?$/;
-
 /** A package manager works on it, which an earlier run of the program has begun, or the user. */
 export async function isBeingInstalled(
   { origin }: Installation,
   programs?: readonly RunningProgram[],
 ): Promise<boolean> {
   const running = programs ?? (await runningPrograms());
-  // npm writes its order as its name.
-  if (origin.source === "npm") {
-    const isAtWork = (line: string) => /\bnpm\b/.test(line) && line.includes(origin.packageName);
-    return someLine(running, nodeProgram, isAtWork);
-  }
+  if (origin.source === "npm") return isNpmAtWork(origin.packageName, running);
   if (origin.source !== "homebrew") return false;
   const order = /\bbrew(?:\.\w+)? (?:install|link|reinstall|upgrade) /;
   const isAtWork = (line: string) => order.test(line) && line.includes(origin.brewName);
   return someLine(running, /^(?:ruby|bash)$/, isAtWork);
-}
-
-/** Whether the command line of any program with such a name is of a kind. */
-async function someLine(
-  programs: readonly RunningProgram[],
-  name: RegExp,
-  isOfKind: (line: string, program: RunningProgram) => boolean,
-): Promise<boolean> {
-  for (const program of programs) {
-    if (!name.test(basename(program.path))) continue;
-    if (isOfKind((await commandLineOf(program.pid)) ?? "", program)) return true;
-  }
-  return false;
 }
 
 const runsScript = (line: string, node: string, scripts: readonly string[]) =>

@@ -53,8 +53,8 @@ export class UnfinishedUpdates {
   /** Forgets a tool that is back, or that the user has removed since. */
   settle(installation: Installation): void {
     const { launcher } = installation;
-    if (launcher !== null && !isExecutable(launcher) && isHalfThere(installation)) return;
     try {
+      if (launcher !== null && !isExecutable(launcher) && isHalfThere(installation)) return;
       const others = this.#allBut(installation);
       if (others.length < this.all().length) atomicJson(this.#path, others);
     } catch (error) {
