@@ -130,6 +130,7 @@ function Queue({ queue }: { queue: QueueState }) {
                 actions={actions}
                 isPaused={isPaused}
                 isBusy={isRunning}
+                isDragged={isDragged}
                 shift={isDragged ? 0 : (place - index) * (preview?.step ?? 0)}
                 onAct={(action, entry) => void run(() => action.run(entry))}
                 onMove={(from, step) => {

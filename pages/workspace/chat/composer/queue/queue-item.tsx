@@ -28,6 +28,8 @@ interface QueueItemProps {
   isBusy: boolean;
   /** Others wait behind it while it is on its way. */
   isFirstOut?: boolean;
+  /** It follows the pointer. */
+  isDragged?: boolean;
   /** Pixels by which it makes room for another. */
   shift: number;
   onAct: (action: QueueAction, item: QueuedMessage) => void;
@@ -52,6 +54,7 @@ export function QueueItem(props: QueueItemProps) {
     <li
       className="queue-item"
       data-queue-id={item.id}
+      data-dragged={props.isDragged || undefined}
       data-state={isPaused && !isSending ? "paused" : status}
       style={shift ? { translate: `0 ${shift}px` } : undefined}
       {...(canMove &&
