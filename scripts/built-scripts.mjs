@@ -23,6 +23,8 @@ const loaded = new Map();
 
 /** Runs a built script, and those that it asks for. Another version of Node than the build's compiles them anew. */
 export function load(file) {
+  // Errors name the sources only of what Node itself has loaded.
+  if (process.sourceMapsEnabled) return createRequire(file)(file);
   if (loaded.has(file)) return loaded.get(file);
   const exports = {};
   loaded.set(file, exports);

@@ -67,8 +67,9 @@ const catalogFiles = {
   generateBundle() {
     const folder = from("packages/localization/src/locales");
     for (const name of readdirSync(folder)) {
-      const source = readFileSync(join(folder, name));
-      this.emitFile({ type: "asset", fileName: `locales/${name}`, source });
+      const file = join(folder, name);
+      this.addWatchFile(file);
+      this.emitFile({ type: "asset", fileName: `locales/${name}`, source: readFileSync(file) });
     }
   },
 };

@@ -31,6 +31,7 @@ export async function startProgram(start: ProgramStart): Promise<void> {
   });
   try {
     if (!(await application.requestSingleInstance(zundraHomeLockDirectory, start.args))) {
+      console.log("Zundra is running already, and shows its window.");
       application.quit();
       return;
     }
