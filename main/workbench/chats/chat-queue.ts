@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import { longestMessage } from "@zundra/protocol/records/chat-input";
 import type { QueuedMessage, QueuePauseReason, QueueState } from "@zundra/protocol/records/queue";
 import { UserError } from "@zundra/protocol/user-error";
 import { readOrBeginAnew } from "@zundra/system/damaged-file";
@@ -9,7 +10,6 @@ import {
   checkAttachments,
   isChatId,
   isPauseReason,
-  maximumTextLength,
   readQueue,
   writeQueue,
 } from "./disk/queue-file.ts";
@@ -464,6 +464,6 @@ function afterRestart(item: QueuedMessage): QueuedMessage {
 }
 
 function isSendable(text: unknown, attachments: readonly unknown[]): boolean {
-  if (typeof text !== "string" || text.length > maximumTextLength) return false;
+  if (typeof text !== "string" || text.length > longestMessage) return false;
   return text.trim() !== "" || attachments.length > 0;
 }

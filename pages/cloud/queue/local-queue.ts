@@ -1,4 +1,5 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
+import { longestMessage } from "@zundra/protocol/records/chat-input";
 import type { QueuedMessage, QueuePauseReason } from "@zundra/protocol/records/queue";
 import type { SessionDocument } from "@zundra/protocol/session";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
@@ -8,7 +9,7 @@ import { type KeptQueue, type KeptQueues, ownOf, pausedQueue, stateOf } from "./
 
 type Queue = Required<NonNullable<WorkspaceApi["messageQueue"]>>;
 
-const most = { characters: 200_000, files: 100, messages: 100 };
+const most = { files: 100, messages: 100 };
 /** In milliseconds. */
 const stopPatience = 30_000;
 const lookPause = 200;
@@ -231,7 +232,7 @@ export class LocalQueue {
 }
 
 function check(text: string, attachments: readonly unknown[]): void {
-  if (text.length > most.characters || attachments.length > most.files) {
+  if (text.length > longestMessage || attachments.length > most.files) {
     throw new Error(limitReached);
   }
 }

@@ -1,12 +1,11 @@
 import { lstatSync, realpathSync } from "node:fs";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
+import { longestMessage } from "@zundra/protocol/records/chat-input";
 import type { QueuedMessage, QueuePauseReason } from "@zundra/protocol/records/queue";
 import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
 import { readJsonState } from "@zundra/system/json-state";
 import { makeParentFolders, replaceFile } from "@zundra/system/replace-file";
-
-export const maximumTextLength = 200_000;
 
 const pauseReasons = new Set<unknown>(["manual", "failed", "interrupted", "restarted"]);
 const statuses = new Set<unknown>(["queued", "paused", "sending"]);
@@ -60,7 +59,7 @@ function isMessage(value: unknown): value is QueuedMessage {
     value.id !== "" &&
     isChatId(value.chatId) &&
     typeof value.text === "string" &&
-    value.text.length <= maximumTextLength &&
+    value.text.length <= longestMessage &&
     Array.isArray(value.attachments) &&
     statuses.has(value.status) &&
     typeof value.createdAt === "string" &&

@@ -1,3 +1,4 @@
+import { longestMessage } from "@zundra/protocol/records/chat-input";
 import { isRecord } from "@zundra/protocol/values";
 import { ownToolName } from "@zundra/protocol/tool-names";
 import { zundraNativeResultTools } from "../history/result-tools.ts";
@@ -10,7 +11,6 @@ import { ResultRecovery, tellsOfFailure } from "./result-recovery.ts";
 import { isToolCallId, toolNameOf } from "./tool-call.ts";
 import type { ToolCallsOptions } from "./tool-calls.ts";
 
-const longestMessage = 200_000;
 const whenIdle = "MESSAGE_DELIVERY_STRATEGY_WHEN_IDLE";
 const nothing = { startIndex: 0, endIndexExclusive: 0 };
 

@@ -43,6 +43,13 @@ test.each<[string, Changes, Partial<typeof facts>, string, string?]>([
     "local.send.reviewBusy",
   ],
   [
+    "a message that is too long to wait",
+    { chat: running, draft: "x".repeat(200_001) },
+    {},
+    "refuse",
+    "error.messageTooLong",
+  ],
+  [
     "a message where nothing can wait",
     { chat: running },
     { hasQueue: false },

@@ -3,6 +3,7 @@ import { agentNameFor } from "@zundra/protocol/agents";
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef } from "@zundra/protocol/models";
+import { longestMessage } from "@zundra/protocol/records/chat-input";
 import { chatOrConfig } from "../../facts/layout-rules.ts";
 import {
   agentEntry,
@@ -44,6 +45,7 @@ const isEmpty = (facts: Facts) => !hasText(facts) && facts.snapshot.attachments.
 const whileActive: readonly [fits: (facts: Facts) => boolean, decision: SendDecision][] = [
   [(facts) => facts.isReview && !hasText(facts), refuseWith("local.send.reviewBusy")],
   [isEmpty, { do: "stop" }],
+  [({ snapshot }) => snapshot.draft.length > longestMessage, refuseWith("error.messageTooLong")],
   [
     ({ snapshot }) => agentReadiness(snapshot).required.length > 0,
     refuse({ text: "runtime.prepare" }),

@@ -1,3 +1,4 @@
+import { longestMessage } from "@zundra/protocol/records/chat-input";
 import { useState } from "react";
 import type { SyntheticEvent } from "react";
 import { Icon } from "../../../kit/icons/icon.tsx";
@@ -6,8 +7,6 @@ import { useAction } from "../../../kit/use-action.ts";
 import { useTranslation } from "../../../store/language.tsx";
 import { useTaskOrders } from "./use-task-orders.ts";
 import "./agent-tasks.css";
-
-const longestMessage = 200_000;
 
 const takeFocus = (field: HTMLElement | null) => field?.focus({ preventScroll: true });
 
