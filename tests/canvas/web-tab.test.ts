@@ -1,4 +1,4 @@
-import type { BrowserTabState } from "@zundra/protocol/records/browser";
+import type { BrowserTabState, MadePage } from "@zundra/protocol/records/browser";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { accessibilityProblems } from "../accessibility-problems.ts";
@@ -18,7 +18,7 @@ const link = "https://tides.example/today";
 
 /** A chat whose agent names a page. */
 const fill = ({ chats }: ProgramDouble) => {
-  const text = `The tide turns at nine: [tide table](${link}).`;
+  const text = `The tide turns at nine: [tide table](${link}), as on [my page](tides.html).`;
   const items = [{ id: "answer", type: "agentMessage", text }];
   const turn = {
     id: "turn",
@@ -37,6 +37,7 @@ class Pages {
   constructor(main: MainProcess) {
     this.#main = main;
     main.answer({
+      "browser:open-made": (id) => this.#keep(id, { url: "https://made.invalid/" }),
       "browser:open": (id, url) => this.tabs.get(id) ?? this.#keep(id, { url }),
       "browser:command": async (id, action, argument) => {
         if (action === "navigate") await this.tell(id, { url: String(argument), canGoBack: true });
@@ -166,4 +167,29 @@ test("what lies above a page keeps its place, and a site can be let through the 
   await expect.poll(covered).toMatchObject([{ x: left, y: top, width, height }]);
   await page.keyboard.press("Escape");
   await expect.poll(covered).toEqual([]);
+});
+
+test("an agent's page has no network until its user gives it one, and leads to other files", async () => {
+  const { page, main } = await openWindow(browser, { fill, path: "index.html?chat=chat" });
+  const pages = new Pages(main);
+  const content = `<h1>Tides</h1><img src="${link}"><script src="https://unpkg.com/lucide"></script>`;
+  const path = "/home/ada/tides.html";
+  const facts = { path, name: "tides.html", ext: ".html", size: 99, truncated: false };
+  const file = { ...facts, kind: "text" as const, content };
+  main.answer({ "chats:read-file": () => file });
+  await page.getByRole("link", { name: "my page" }).click();
+  const shown = () => pages.last("browser:open-made")[0] as MadePage;
+  await expect.poll(shown).toMatchObject({ name: "tides.html", hasNetwork: false });
+  expect(shown().html).toContain(`<img src="${link}">`);
+  await page.getByRole("button", { name: "Allow network" }).click();
+  await expect.poll(() => shown().hasNetwork).toBe(true);
+  await expect.poll(() => pages.tabs.size).toBe(1);
+
+  const [id = ""] = pages.tabs.keys();
+  await pages.tell(id, { scriptFailed: true });
+  await page.getByText("Preview could not be rendered.").waitFor();
+  main.answer({ "chats:read-html-preview-link": () => ({ ...file, fragment: "" }) });
+  await main.tell("browser:file-link", { id, href: "moon.html" });
+  const asked = () => main.asked.findLast(({ channel }) => channel.endsWith("preview-link"))?.args;
+  await expect.poll(asked).toEqual(["chat", path, "moon.html"]);
 });

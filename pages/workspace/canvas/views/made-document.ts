@@ -2,6 +2,8 @@ import type { buildHtmlDocument } from "../../../sandboxes/canvas/preview-docume
 
 type Builder = (request: Parameters<typeof buildHtmlDocument>[0]) => string;
 
+const heldTexts = /<script type="text\/plain" id="(\w+)">([^]*?)<\/script>/g;
+
 let builder: Promise<Builder> | undefined;
 
 /** The page that shows previews in frames has the libraries that agents' pages use. */
@@ -10,9 +12,8 @@ async function loadBuilder(): Promise<Builder> {
     import("../../../sandboxes/canvas/preview-document.ts"),
     fetch("assets/canvas.html").then((response) => response.text()),
   ]);
-  const texts = new DOMParser().parseFromString(page, "text/html");
-  return (request) =>
-    buildHtmlDocument(request, (id) => texts.getElementById(id)?.textContent ?? "");
+  const texts = new Map(Array.from(page.matchAll(heldTexts), ([, id, text]) => [id, text]));
+  return (request) => buildHtmlDocument(request, (id) => texts.get(id) ?? "");
 }
 
 /** An agent's page with all that it needs to stand alone. */

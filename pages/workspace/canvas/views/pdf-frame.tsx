@@ -37,6 +37,14 @@ export function PdfFrame({ item: { dataUrl, title } }: CanvasBodyProps) {
   if (!file) {
     return <output className="canvas-empty-state is-error">{t("canvas.renderError")}</output>;
   }
-  // oxlint-disable-next-line react/iframe-missing-sandbox -- in one, the browser shows no PDF
-  return <iframe ref={frame} className="canvas-pdf-frame" title={title} />;
+  return (
+    // oxlint-disable-next-line react/iframe-missing-sandbox -- in one, the browser shows no PDF
+    <iframe
+      ref={frame}
+      className="canvas-pdf-frame"
+      title={title}
+      // It can have scripts, which may not take the keys that are meant for the message.
+      allow="focus-without-user-activation 'none'"
+    />
+  );
 }
