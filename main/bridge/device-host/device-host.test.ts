@@ -137,6 +137,14 @@ test("files of any size come back, and go with the chat", async () => {
   for (const name of ["written", "replaced", "removed"]) expect(read(name)).toBe(large + name);
   expect(read("draft")).toBe(other);
 
+  // Each of several equal ones, too.
+  for (const name of ["one", "two"]) writeFileSync(at(name), large);
+  await remove("one");
+  await move("two", "one");
+  await remove("one");
+  expect(await rollBack()).toMatchObject({ restoredFilesCount: 3 });
+  expect([read("one"), read("two")]).toEqual([large, large]);
+
   await remove("removed");
   await removeChatFolders({ home, uid: "ada" }, "chat");
   expect(await rollBack()).toMatchObject({ restoredFilesCount: 0 });
