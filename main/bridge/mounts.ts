@@ -90,9 +90,10 @@ export class Mounts {
 
   /** Whether the folder is the one that the record speaks of. */
   #isOf(record: MountRecord, { root, identity }: MountGrant): boolean {
-    if (this.#open.has(record.id) && record.identity === identity) return true;
-    if (!isSameFolder(record.identity, identity)) return false;
     const { isSure } = lastingIdentity(identity);
+    const isOpen = this.#open.has(record.id) && record.identity === identity;
+    if (isOpen && (isSure || record.root === root)) return true;
+    if (!isSameFolder(record.identity, identity)) return false;
     if (isSure && record.root === root) return true;
     const known = this.#findKnownFiles(record, root);
     return known === "half" || (known === "new" && isSure);

@@ -121,6 +121,7 @@ test("what lies on a disk that isn't connected stays with the others, and what t
   await one.restart();
   one.write("notes.txt", "more notes");
   one.write("recordings/below.wav", "written while the disk was away");
+  one.write("recordings/c.wav", "written anew");
   await settle();
   expect(two.read("notes.txt")).toBe("more notes");
   expect(two.read("recordings/a.wav")).toBe("a");
@@ -128,7 +129,7 @@ test("what lies on a disk that isn't connected stays with the others, and what t
   two.write("recordings/b.wav", "better");
   two.write("recordings/new.wav", "new");
   await settle();
-  expect(readdirSync(place)).toEqual(["below.wav"]);
+  expect(readdirSync(place)).toEqual(["below.wav", "c.wav"]);
 
   disk.connect(place);
   one.bridge.lookForFolders();
@@ -140,7 +141,15 @@ test("what lies on a disk that isn't connected stays with the others, and what t
       ...["b", "below", "c", "new"].map((name) => `recordings/${name}.wav`),
     ]);
     expect(device.read("recordings/b.wav")).toBe("better");
+    expect(device.read("recordings/c.wav")).toBe("written anew");
   }
+
+  // Another disk in the same place has lost nothing, either.
+  const before = filesOf(two);
+  disk.disconnect();
+  makeDisk(join(all.root, "other-disk"))?.connect(place);
+  await settle();
+  for (const device of [one, two]) expect(filesOf(device)).toEqual(before);
 });
 
 test("a shared folder whose disk comes late is synced from that moment on", async () => {

@@ -115,7 +115,7 @@ async function syncOnce(
   };
   if (manifest && isSame(snapshot, history, head)) {
     // Whatever each of them did, it has come to the same: there is nothing to tell the others.
-    const isKnown = isAtHead && (agreement?.disks ?? []).join("/") === look.disks.join("/");
+    const isKnown = isAtHead && String(agreement?.disks ?? []) === String(look.disks);
     const agreed = agreedOn(manifest.entries, snapshot, agreement);
     if (!isKnown) state.agree({ base: head.revision, ...agreed, history });
     return { ...result, base: head.revision };
@@ -136,7 +136,7 @@ async function syncOnce(
 const aboutLook = ({ leftOut, hasUnusedRules, unread, disks }: FolderSnapshot) => ({
   leftOut,
   hasUnusedRules,
-  missingDisks: disks.filter((place) => unread.includes(place)),
+  missingDisks: disks.map(([place]) => place).filter((place) => unread.includes(place)),
 });
 
 function lookThrough(folder: SyncedFolder, agreement: Agreement | undefined): FolderSnapshot {

@@ -7,7 +7,13 @@ import { isCompressedKind } from "@zundra/protocol/packs";
 import { isPortablePath, validRelativeLinkTarget } from "@zundra/protocol/paths";
 import { credentialPath } from "@zundra/protocol/secrets";
 import { BridgeError, type MountGrant } from "../../context.ts";
-import { isDataless, permissionBits, stampOf } from "../../worker/entry-status.ts";
+import {
+  folderIdentity,
+  isDataless,
+  lastingIdentity,
+  permissionBits,
+  stampOf,
+} from "../../worker/entry-status.ts";
 import { backUpDatabase, isDatabase } from "../../worker/file-reads.ts";
 import { linkTarget } from "../../worker/file-writes.ts";
 import { waitForGitQuiescence } from "../../worker/git-quiet.ts";
@@ -37,6 +43,9 @@ export interface KnownContent {
   hasLog?: true;
 }
 
+/** Where a disk lies in a folder, and by what it is known again. */
+export type DiskInside = [place: string, folder: string];
+
 export interface SnapshotOptions {
   mount: MountGrant;
   /** Private: holds copies of databases that are in use. */
@@ -45,7 +54,7 @@ export interface SnapshotOptions {
   /** What the folder held last. */
   former?: EntryMap;
   /** Which places in it lay on disks of their own. */
-  disks?: readonly string[] | undefined;
+  disks?: readonly DiskInside[] | undefined;
   /** The folder is given to a chat to read: no secret goes along. */
   isContext?: boolean;
 }
@@ -62,7 +71,7 @@ export interface FolderSnapshot {
   /** Files, or whole folders, of which nobody can tell how they are. */
   unread: string[];
   /** Places that lie on disks of their own, also while those are missing. */
-  disks: string[];
+  disks: DiskInside[];
   /** The user's rules for what stays here are in a link, or too long: everything goes along. */
   hasUnusedRules?: boolean;
 }
@@ -179,7 +188,9 @@ class Walk {
     const before = this.#found.entries.size;
     let isCache = false;
     const outer = this.#disk;
-    if (status.dev !== outer) this.#found.disks.push(path);
+    if (status.dev !== outer) {
+      this.#found.disks.push([path, lastingIdentity(folderIdentity(name)).id]);
+    }
     this.#disk = status.dev;
     try {
       inside(this.#options.mount.root, name, () => {
@@ -308,13 +319,14 @@ class Walk {
   /** Without its disk, a place looks as if everything in it had been removed. */
   #missDisks(): void {
     const { entries, unread, disks } = this.#found;
-    for (const place of this.#options.disks ?? []) {
-      if (disks.includes(place) || unread.includes(place)) continue;
+    const connected = new Set(disks.map(([place]) => place));
+    for (const [place, folder] of this.#options.disks ?? []) {
+      if (connected.has(place) || unread.includes(place)) continue;
       const isMissed = ([path]: [string, unknown]) =>
         path.startsWith(`${place}/`) && !entries.has(path);
       if (![...(this.#options.former ?? [])].some(isMissed)) continue;
       unread.push(place);
-      disks.push(place);
+      disks.push([place, folder]);
     }
   }
 }

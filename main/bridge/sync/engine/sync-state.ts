@@ -7,7 +7,7 @@ import * as z from "zod/mini";
 import type { MountGrant } from "../../context.ts";
 import { lastingIdentity } from "../../worker/entry-status.ts";
 import type { History } from "./git-repository.ts";
-import type { FolderSnapshot, KnownContent } from "./snapshot.ts";
+import type { DiskInside, FolderSnapshot, KnownContent } from "./snapshot.ts";
 
 /** What a folder and the cloud had in common last. */
 export interface Agreement {
@@ -18,7 +18,7 @@ export interface Agreement {
   /** Places that nobody could look at: there, the entries are older than `base`. */
   behind?: string[] | undefined;
   /** Places in the folder that lay on disks of their own. */
-  disks?: string[] | undefined;
+  disks?: DiskInside[] | undefined;
   /** Files that are missing here because the user has removed them, most of the folder at once. */
   removing?: string[] | undefined;
   /** Which folder it was, as far as a disk tells that for good. */
@@ -45,7 +45,7 @@ const agreementFile = z.object({
   entries: z.array(ManifestEntry),
   history: z.optional(history),
   behind: z.optional(z.array(z.string())),
-  disks: z.optional(z.array(z.string())),
+  disks: z.optional(z.array(z.tuple([z.string(), z.string()]))),
   removing: z.optional(z.array(z.string())),
   folder: z.optional(z.string()),
   isAnew: z.optional(z.literal(true)),

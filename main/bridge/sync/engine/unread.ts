@@ -42,20 +42,26 @@ export function fillUnread(snapshot: FolderSnapshot, cloud: EntryMap): FilledSna
 /** What both sides have in common once the folder is as `entries` say, but for what nobody could look at. */
 export function agreedOn(
   entries: readonly ManifestEntry[],
-  { unread, disks, assumed, entries: here }: FilledSnapshot,
+  { unread, disks }: FilledSnapshot,
   former: Agreement | undefined,
 ): Pick<Agreement, "entries" | "behind" | "disks" | "removing"> {
   const inCloud = new Set(former?.removing?.length ? entries.map(({ relPath }) => relPath) : []);
   const removing = former?.removing?.filter((path) => inCloud.has(path));
   if (unread.length === 0) return { entries: [...entries], disks, removing };
-  const isWaiting = (path: string) => assumed.has(path) || (isIn(unread, path) && !here.has(path));
-  const seen = entries.filter(({ relPath }) => !isWaiting(relPath));
-  const waiting = (former?.entries ?? []).filter(({ relPath }) => isWaiting(relPath));
+  // Also what was written in the place of a missing disk: the disk still has what there was before.
+  const isWaiting = ({ relPath }: ManifestEntry) => isIn(unread, relPath);
+  const seen = entries.filter((entry) => !isWaiting(entry));
+  const waiting = (former?.entries ?? []).filter(isWaiting);
   return { entries: [...seen, ...waiting], behind: unread, disks, removing };
 }
 
-/** Places that can be looked at again. */
-export const cameBack = (
+/** Places that can be looked at again, or where another disk is now. */
+export function cameBack(
   agreement: Agreement | undefined,
-  { unread }: Pick<FolderSnapshot, "unread">,
-): string[] => (agreement?.behind ?? []).filter((place) => !unread.includes(place));
+  { unread, disks }: Pick<FolderSnapshot, "unread" | "disks">,
+): string[] {
+  const former = new Map(agreement?.disks);
+  const others = disks.filter(([place, folder]) => (former.get(place) ?? folder) !== folder);
+  const places = [...(agreement?.behind ?? []), ...others.map(([place]) => place)];
+  return places.filter((place) => !unread.includes(place));
+}
