@@ -138,16 +138,33 @@ test("a service that knows drafts only as a list gets and gives them all the sam
   atOffice.composer.setDraft("Where is");
   await soon(() => expect(listed()).toContain("Where is"));
   await soon(() => expect(atHome.composer.sessionOf("work", id)?.draft).toBe("Where is"));
+  atOffice.composer.setDraft("Where is it");
+  await soon(() => expect(atHome.composer.sessionOf("work", id)?.draft).toBe("Where is it"));
   // Each puts its own into the list, and leaves the other's there.
   atHome.composer.setDraft("Which quay?");
   await soon(() => expect(listed()).toMatch(/Where is.*Which quay/));
 
   await atOffice.sending.send();
   await soon(() => expect(listed()).not.toContain("Where is"));
+  await soon(() => expect(atHome.composer.sessionOf("work", id)?.draft).toBe(""));
   atOffice.chats.newChat();
   await soon(() => expect(listed()).toContain("Which quay?"));
   await atOffice.chats.selectChat(id);
   expect(atOffice.getSnapshot().draft).toBe("");
+});
+
+test("what was begun is no draft again once it is sent, although nobody heard that a list has it", async () => {
+  all.ada.features = {};
+  const { id } = all.ada.chats.add({ title: "Harbour" });
+  const store = await office.open(id);
+  all.service.strike({ name: "answerLost", at: "PUT /v1/workspace/drafts", times: 1 });
+  store.composer.setDraft("Where");
+  await soon(() => expect(JSON.stringify(all.ada.oldDrafts)).toContain("Where"));
+  store.composer.setDraft("Where is it?");
+  await store.sending.send();
+  store.chats.newChat();
+  await soon(() => expect(all.ada.oldDrafts).toEqual([]));
+  expect(store.composer.sessionOf("work", id)?.draft ?? "").toBe("");
 });
 
 test("a message that was sent is no draft again, although a list still has it", async () => {

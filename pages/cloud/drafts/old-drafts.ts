@@ -17,9 +17,12 @@ type Messages = ReadonlyMap<string, string>;
 export class OldDrafts {
   readonly #account: CloudAccount;
   readonly #drafts: WindowDrafts;
-  /** What the window had when it looked last, and what it was given then. */
+  /** What the window had when it looked last. */
   #before: Messages;
-  #given: Messages = new Map();
+  /** Drafts from elsewhere, as they were given to the window. */
+  readonly #given = new Map<string, string>();
+  /** What was put into the list, as long as no answer has come. */
+  #asked: readonly DraftEntry[] = [];
 
   constructor(account: CloudAccount, drafts: WindowDrafts) {
     this.#account = account;
@@ -36,22 +39,48 @@ export class OldDrafts {
     }
     const listed = listIn(answer.entries);
     const now = this.#messages();
+    const texts = new Map(listed.map(({ key, draft, text }) => [key, draft ?? text]));
+    const arrived = this.#asked.filter(({ key, draft }) => texts.get(key) === draft);
+    const before = new Map([
+      ...this.#before,
+      ...arrived.map((entry) => [entry.key, messageOf(entry)] as const),
+    ]);
     const isEdited = (key: string) =>
-      now.get(key) !== this.#before.get(key) &&
-      !(now.has(key) && now.get(key) === this.#given.get(key));
-    const edited = new Set([...now.keys(), ...this.#before.keys()].filter(isEdited));
+      now.get(key) !== before.get(key) && !(now.has(key) && now.get(key) === this.#given.get(key));
+    const edited = new Set([...now.keys(), ...before.keys()].filter(isEdited));
+    for (const key of edited) this.#given.delete(key);
     const { currentKey, entries } = this.#drafts;
     const others = listed.filter(({ key }) => !edited.has(String(key)));
     if (edited.size > 0) {
       const own = [...entries.values()].filter(({ key }) => edited.has(key) && now.has(key));
       const list = [...others, ...own.map(sharedEntry)];
+      this.#asked = own;
       await client.request(draftsPath, "PUT", oldList(currentKey, list));
       ensureCurrent();
     }
+    this.#asked = [];
     this.#before = now;
-    const taken = await this.#toTake(others.flatMap(readOld));
-    this.#given = new Map(taken.map(({ key, entry }) => [key, messageOf(entry)]));
+    const taken = [...this.#gone(listed), ...(await this.#toTake(others.flatMap(readOld)))];
+    for (const { key, entry } of taken) {
+      if (entry) this.#given.set(key, messageOf(entry));
+      else this.#given.delete(key);
+    }
     return taken;
+  }
+
+  /** The draft came from elsewhere, and nobody writes in it here. */
+  #isTheirs({ key }: DraftEntry): boolean {
+    const { currentKey, entries } = this.#drafts;
+    return key !== currentKey && messageOf(entries.get(key)) === this.#given.get(key);
+  }
+
+  /** What came from elsewhere, and was sent or deleted there. */
+  #gone(listed: readonly ListedDraft[]): Differences["toTake"] {
+    const keys = new Set(listed.map(({ key }) => key));
+    const gone = [...this.#drafts.entries.values()].filter(
+      (entry) => this.#isTheirs(entry) && !keys.has(entry.key),
+    );
+    return gone.map(({ key }) => ({ key, entry: null }));
   }
 
   /** What is written here is never replaced, and what was sent is no draft any more. */
@@ -63,7 +92,8 @@ export class OldDrafts {
         ({ key, selected }) =>
           key === given.key || (selected !== null && selected === given.selected),
       );
-      if (own && (messageOf(own) || own.key === currentKey)) continue;
+      const isOwn = own && messageOf(own) && !this.#isTheirs(own);
+      if (isOwn || own?.key === currentKey || own?.draft === given.draft) continue;
       if (await this.#isSent(given)) continue;
       const key = own?.key ?? given.key;
       taken.push({ key, entry: { ...given, key } });
