@@ -96,6 +96,22 @@ test("whoever takes a link back reads whether it is gone", async () => {
   await dialog().getByRole("button", { name: "Create link" }).click();
   await takeBack.waitFor();
   expect(links().map(({ record }) => record.kind)).toEqual(["a"]);
+
+  // A look at that link ticks nothing in the conversation again.
+  const conversation = dialog().getByRole("radio", { name: "Conversation" });
+  await conversation.check({ force: true });
+  await dialog().getByRole("checkbox", { name: "Draw it" }).click();
+  const ticked = await dialog()
+    .getByText(/^\d of 3$/)
+    .innerText();
+  await dialog().getByRole("button", { name: /views/ }).click();
+  await takeBack.waitFor();
+  await conversation.check({ force: true });
+  expect(
+    await dialog()
+      .getByText(/^\d of 3$/)
+      .innerText(),
+  ).toBe(ticked);
   await page.keyboard.press("Escape");
   await dialog().waitFor({ state: "detached" });
 });

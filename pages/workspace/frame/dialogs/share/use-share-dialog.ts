@@ -21,9 +21,15 @@ const copiedFor = 1800;
 interface Shown {
   options: ShareOptions;
   form: ShareForm;
-  /** Of the other way to share, which the user has looked at before. */
-  left?: ShareForm;
+  /** Of each way to share, what the user had chosen before they looked at something else. */
+  left?: Partial<Record<ShareMode, ShareForm>>;
 }
+
+const lookAt = ({ options, form: before, left }: Shown, form: ShareForm): Shown => ({
+  options,
+  form,
+  left: { ...left, [before.mode]: before },
+});
 
 async function readOptions(
   { api }: Pick<WorkspaceController, "api">,
@@ -201,12 +207,9 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
     setError(undefined);
     setShown((now) => {
       if (!now || now.form.mode === mode) return now;
-      const { options, form, left } = now;
-      return {
-        options,
-        form: left ? formAgain(options, left) : shareForm(options, mode),
-        left: form,
-      };
+      const { options, left } = now;
+      const earlier = left?.[mode];
+      return lookAt(now, earlier ? formAgain(options, earlier) : shareForm(options, mode));
     });
   };
 
@@ -226,7 +229,7 @@ export function useShareDialog(chatId: string, hint: ArtifactHint | null) {
     retry: () => setAttempt(attempt + 1),
     show: (form: ShareForm) => {
       setError(undefined);
-      setShown((now) => now && { ...now, form });
+      setShown((now) => now && lookAt(now, form));
     },
     change,
     chooseMode,
