@@ -325,7 +325,8 @@ export class SessionStream {
       const newest = this.#gaps.get(chatId)?.seen ?? 0;
       this.#gaps.delete(chatId);
       const heldSeq = this.#parts.documents.live(chatId)?.seq ?? 0;
-      if (newest > heldSeq) void this.#askForMissing(chatId, newest);
+      const isWanted = this.#watched.has(chatId) && newest > heldSeq;
+      if (isWanted) void this.#askForMissing(chatId, newest);
     }, gapPause);
     this.#gaps.set(chatId, { seen, timer });
     await this.#subscribe(chatId);
