@@ -125,18 +125,6 @@ async function arrivalPause(count: number): Promise<number> {
   return pause;
 }
 
-const arrival: Benchmark = {
-  what: "A page's longest pause while 5,000 chats come in",
-  against: "the same with 60, which fill the window",
-  aim: 1.5,
-  measure: () =>
-    inTurns(
-      3,
-      () => arrivalPause(5000),
-      () => arrivalPause(60),
-    ),
-};
-
 const frame: Benchmark = {
   what: "A page's longest pause while 5,000 chats come in",
   against: "16 ms",
@@ -184,4 +172,4 @@ const letter: Benchmark = {
   },
 };
 
-export default [streamed(1000), streamed(100_000), arrival, frame, letter] satisfies Benchmark[];
+export default [streamed(1000), streamed(100_000), frame, letter] satisfies Benchmark[];

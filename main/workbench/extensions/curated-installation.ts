@@ -167,7 +167,8 @@ const slug = normalizeSkillSlug;
 const isIn = (folder: string, path: string) => dirname(resolve(skillFolder(path))) === folder;
 
 function withSkill(skills: readonly SharedSkill[], folder: string): SharedSkill[] {
-  const isKnown = skills.some(({ path }) => slug(path) === slug(folder));
+  const own = slug(folder);
+  const isKnown = skills.some(({ path }) => slug(path) === own);
   return isKnown ? [...skills] : [...skills, { path: folder, enabled: true }];
 }
 

@@ -65,7 +65,8 @@ function acceptSkills(document: unknown): SharedSkill[] {
 
 /** The folder of a skill that is named by it, or by its `SKILL.md`. */
 export function skillFolder(path: string): string {
-  const trimmed = path.replace(/(?<=[^\\/])[\\/]+$/, "");
+  // Hundreds of paths are compared with each other, and most end in a name.
+  const trimmed = /[\\/]$/.test(path) ? path.replace(/(?<=[^\\/])[\\/]+$/, "") : path;
   return basename(trimmed).toLowerCase() === "skill.md" ? dirname(trimmed) : trimmed;
 }
 

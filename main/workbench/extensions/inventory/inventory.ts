@@ -261,9 +261,8 @@ function isOffered({ name, url, command, args }: McpServerRecord): boolean {
 
 /** How a skill of the program's is saved: the user may have switched it off, or have one of its name. */
 function savedSkill(shared: readonly SharedSkill[], folder: string) {
-  const isMeant = ({ path }: SharedSkill) =>
-    normalizeSkillSlug(path) === normalizeSkillSlug(folder);
-  const saved = shared.find(isMeant);
+  const slug = normalizeSkillSlug(folder);
+  const saved = shared.find(({ path }) => normalizeSkillSlug(path) === slug);
   return { path: saved?.path ?? folder, enabled: saved?.enabled !== false };
 }
 
