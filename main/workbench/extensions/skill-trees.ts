@@ -1,7 +1,6 @@
 import { createHash } from "node:crypto";
 import {
   chmodSync,
-  copyFileSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -10,8 +9,9 @@ import {
   realpathSync,
   statSync,
   type Stats,
+  writeFileSync,
 } from "node:fs";
-import { copyFile, readFile, rm } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { doInSteps, nextStep, type PausingWork, quickBytes } from "@zundra/system/steps";
 import { isInside } from "../../files/inside.ts";
@@ -98,16 +98,27 @@ export async function isWholeCopy(copy: string, root: string, expected: string):
 async function digestOf(key: string, entries: readonly Entry[]): Promise<string> {
   const state = entries.map(({ name, status }) => `${name}:${stateOf(status)}`).join("\n");
   const changedAt = entries.reduce((last, { status }) => Math.max(last, status.ctimeMs), 0);
-  return fingerprints.find(key, { state, changedAt }, async () => {
-    const digest = createHash("sha256");
-    for (const { name, path, status, mode } of entries) {
-      await nextStep();
-      digest.update(`${name}${mode}`);
-      if (!status.isFile()) continue;
-      digest.update(status.size > quickBytes ? await readFile(path) : readFileSync(path));
+  return fingerprints.find(key, { state, changedAt }, () => readAll(entries));
+}
+
+/** Gives the digest of all entries. `take` gets each with its bytes, which a folder doesn't have. */
+async function readAll(
+  entries: readonly Entry[],
+  take?: (entry: Entry, bytes?: Buffer) => void | Promise<void>,
+): Promise<string> {
+  const digest = createHash("sha256");
+  for (const entry of entries) {
+    await nextStep();
+    const { name, path, status, mode } = entry;
+    digest.update(`${name}${mode}`);
+    let bytes: Buffer | undefined;
+    if (status.isFile()) {
+      bytes = status.size > quickBytes ? await readFile(path) : readFileSync(path);
+      digest.update(bytes);
     }
-    return digest.digest("hex");
-  });
+    await take?.(entry, bytes);
+  }
+  return digest.digest("hex");
 }
 
 /**
@@ -116,20 +127,15 @@ async function digestOf(key: string, entries: readonly Entry[]): Promise<string>
  */
 export async function copySkillTree(root: string, target: string, expected: string): Promise<void> {
   try {
-    const entries = await doInSteps(walk(root, false));
-    for (const { name, path, status, mode } of entries) {
-      await nextStep();
-      const copy = join(target, name);
-      if (status.isFile()) {
-        if (status.size > quickBytes) await copyFile(path, copy);
-        else copyFileSync(path, copy);
-      } else {
-        mkdirSync(copy);
-        // Whatever the umask says.
-        chmodSync(copy, mode);
-      }
-    }
-    if ((await fingerprint(realpathSync.native(target))) === expected) return;
+    const copied = await readAll(await doInSteps(walk(root, false)), async (entry, bytes) => {
+      const copy = join(target, entry.name);
+      if (!bytes) mkdirSync(copy);
+      else if (bytes.length > quickBytes) await writeFile(copy, bytes);
+      else writeFileSync(copy, bytes);
+      // Whatever the umask says.
+      chmodSync(copy, entry.mode);
+    });
+    if (copied === expected) return;
     throw new Error(
       "An imported skill changed while it was being copied; retry after its edit completes.",
     );
