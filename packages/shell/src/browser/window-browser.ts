@@ -195,7 +195,7 @@ export class WindowBrowser {
 
   /** Has the next start of the browser open windows that can hold pages of the web. */
   prepareHost(): void {
-    this.#hostApp?.installSoon(this.session, this.version);
+    this.#hostApp?.installSoon(this.session, this.version, this.#ground.color);
   }
 
   stop(): Promise<void> {

@@ -9,7 +9,8 @@ import type { Session } from "./connection.ts";
 export class WindowGround {
   readonly #browser: Session;
   readonly #folder: string;
-  #color: string | undefined;
+  /** That of the last window. */
+  color: string | undefined;
   #used: Promise<void> = Promise.resolve();
 
   constructor(browser: Session, profileFolder: string) {
@@ -19,8 +20,8 @@ export class WindowGround {
 
   /** Such as "#2b2d31". Resolves when the next window has it. */
   use(color: string): Promise<void> {
-    if (color !== this.#color) {
-      this.#color = color;
+    if (color !== this.color) {
+      this.color = color;
       // Without it the window opens as well.
       this.#used = this.#used.then(() => this.#load(color)).catch(console.error);
     }

@@ -41,6 +41,8 @@ interface Memory {
   lateOnce?: string | undefined;
   /** The next start does without the app. */
   rests?: boolean | undefined;
+  /** What its windows show until anything is drawn, such as "#2b2d31": the browser reads it when it installs the app. */
+  ground?: string | undefined;
   storage: StoragePlace;
 }
 
@@ -114,10 +116,11 @@ export class HostApp {
   }
 
   /** Windows can use it from the next start on. A browser that has refused it isn't asked again. */
-  installSoon(browser: Session, version: string): void {
+  installSoon(browser: Session, version: string, ground: string | undefined): void {
     const { installed, refusedBy } = this.#memory;
     if (this.#installing || refusedBy === version) return;
     if (installed === appVersion && !refusedBy) return;
+    this.#keep({ ground });
     this.#installing = setTimeout(() => {
       this.#install(browser).then(
         () => this.#keep({ installed: appVersion, refusedBy: undefined }),
@@ -216,7 +219,7 @@ function keep(profileFolder: string, memory: Memory): void {
 function answer(
   { url = "", headers }: IncomingMessage,
   response: ServerResponse,
-  { server }: Memory,
+  { server, ground }: Memory,
   { name, icon = noIcon }: Options,
 ): void {
   if (headers.host?.replace(/:\d+$/, "") !== server) {
@@ -226,7 +229,7 @@ function answer(
   const files: Record<string, [type: string, body: string | Uint8Array]> = {
     "/": ["text/html; charset=utf-8", page],
     [iconPath]: ["image/svg+xml", iconOf(icon)],
-    "/.well-known/manifest.webmanifest": ["application/manifest+json", manifestOf(name)],
+    "/.well-known/manifest.webmanifest": ["application/manifest+json", manifestOf(name, ground)],
   };
   const [type = "text/plain", body] = files[url] ?? [];
   const status = body === undefined ? 404 : 200;
@@ -251,7 +254,7 @@ const ofPages = [
   "sync-xhr",
 ];
 
-const manifestOf = (name: string) =>
+const manifestOf = (name: string, ground?: string) =>
   JSON.stringify({
     name,
     version: "1.0.0",
@@ -259,6 +262,7 @@ const manifestOf = (name: string) =>
     scope: "/",
     start_url: "/",
     display: "standalone",
+    ...(ground && { background_color: ground }),
     display_override: ["unframed"],
     isolated_storage: true,
     permissions_policy: Object.fromEntries([

@@ -262,6 +262,24 @@ function listen(frame: Frame): void {
 /** Windows that pages want, by their questions. */
 const wanted = new Map<number, NewWindowEvent>();
 
+/** After so many milliseconds the user may see that there is nothing yet. */
+const longestUnseen = 1000;
+
+/** A frame is white until something of its page is drawn. */
+function showWhenDrawn(element: ControlledFrame): void {
+  element.style.opacity = "0";
+  const show = () =>
+    requestAnimationFrame(() => requestAnimationFrame(() => (element.style.opacity = "")));
+  const loaded = (event: Event) => {
+    const { url, isTopLevel } = event as Event & { url: string; isTopLevel: boolean };
+    if (!isTopLevel || url === "about:blank") return;
+    element.removeEventListener("loadcommit", loaded);
+    element.addEventListener("contentload", show, { once: true });
+  };
+  element.addEventListener("loadcommit", loaded);
+  setTimeout(show, longestUnseen);
+}
+
 /** Lies above the program's page and lets clicks through, but where the window is moved. */
 const strip = document.createElement("div");
 
@@ -304,6 +322,7 @@ const host: HostCalls = {
     layOut(frame);
     document.body.append(element, end);
     if (kind !== "program") return;
+    showWhenDrawn(element);
     strip.style.cssText = "position: fixed; z-index: 3";
     document.body.append(strip);
     tell({ type: "edge", edge: edge() });
