@@ -9,7 +9,7 @@ import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { BundleStateFile } from "../../main/workbench/updates/page-bundles/bundle-state.ts";
 import { InstalledPages } from "../../main/workbench/updates/page-bundles/installed-pages.ts";
 import { makeRelease } from "../../main/workbench/updates/page-bundles/release.ts";
-import { builtProgram } from "../program/built-program.ts";
+import { builtProgram, programFlags } from "../program/built-program.ts";
 import type { Inside } from "../program/program-under-test.ts";
 import { openBareWindow } from "./bare-window.ts";
 import { type Benchmark, inTurns, timeOpening } from "./benchmark.ts";
@@ -32,7 +32,7 @@ const newFolder = () => mkdtempSync(join(tmpdir(), "zundra-start-"));
 async function openProgram(program: string, folder = newFolder(), more: NodeJS.ProcessEnv = {}) {
   const home = join(folder, "home");
   const env = { ...process.env, ...more, ZUNDRA_HOME: home, ZUNDRA_CERTIFICATION: "1" };
-  const child = fork(program, { env, execArgv: [], silent: true });
+  const child = fork(program, { env, execArgv: programFlags, silent: true });
   child.send({ id: 1, code: firstPage.toString(), args: [] });
   await once(child, "message");
   return {

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { runningProcesses } from "@zundra/system/running-processes";
 import { startGeminiDouble } from "../doubles/gemini-api.ts";
 import type { Inside } from "../program/program-under-test.ts";
 import { RunningProgram } from "../program/running-program.ts";
@@ -147,22 +148,55 @@ async function takeTurns(program: RunningProgram, count: number): Promise<void> 
 }
 
 /** The program talks with the real agent, and that with a double of its model. */
-async function compareMemory() {
+async function withAgent<Result>(work: (program: RunningProgram) => Promise<Result>) {
   const { executable } = await realAgent("codex");
   const gemini = await startGeminiDouble();
   process.env.ZUNDRA_TEST_GEMINI_URL = gemini.url;
   const program = await start({ PATH: [dirname(executable), process.env.PATH].join(delimiter) });
   await program.do(pressKey);
   await program.inPage(`zundra.key.set(${JSON.stringify(gemini.key)})`);
-  await program.inPage("zundra.agents.prepare('zundra')");
-  await takeTurns(program, 2);
-  const theirs = await program.do(memory);
-  for (let more = 0; more < 3; more += 1) await takeTurns(program, 6);
-  const ours = await program.do(memory);
+  const result = await work(program);
   await program.quit();
   await gemini.close();
-  return { ours, theirs };
+  return result;
 }
+
+const compareMemory = () =>
+  withAgent(async (program) => {
+    await program.inPage("zundra.agents.prepare('zundra')");
+    await takeTurns(program, 2);
+    const theirs = await program.do(memory);
+    for (let more = 0; more < 3; more += 1) await takeTurns(program, 6);
+    return { ours: await program.do(memory), theirs };
+  });
+
+/** Runs in the program: has what waits for ten minutes wait for a second. */
+function hurry(): void {
+  const { setTimeout } = globalThis;
+  const quick = (callback: () => void, delay?: number, ...args: []) =>
+    setTimeout(callback, delay === 600_000 ? 1000 : delay, ...args);
+  globalThis.setTimeout = Object.assign(quick, setTimeout);
+}
+
+/** Those of a process and all that it has started, in megabytes. What several share is counted once. */
+async function memoryOfTree(root: number): Promise<number> {
+  const all = await runningProcesses();
+  const sizeOf = (pid: number): number => {
+    const [, size] = /^Pss: +(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8")) ?? [];
+    const children = all.filter(({ parent }) => parent === pid);
+    return children.reduce((sum, child) => sum + sizeOf(child.pid), Number(size) / 1024);
+  };
+  return sizeOf(root);
+}
+
+const idleMemory = () =>
+  withAgent(async (program) => {
+    await program.do(hurry);
+    await program.inPage("zundra.agents.prepare('zundra')");
+    await takeTurns(program, 1);
+    await sleep(20_000);
+    return memoryOfTree(await program.do(() => process.pid));
+  });
 
 export default [
   {
@@ -194,6 +228,15 @@ export default [
     async measure() {
       await signedIn;
       return compareMemory();
+    },
+  },
+  {
+    what: "memory of all processes, ten minutes after the last turn",
+    against: "400 MB",
+    aim: 1,
+    async measure() {
+      await signedIn;
+      return { ours: await idleMemory(), theirs: 400 };
     },
   },
 ] satisfies Benchmark[];

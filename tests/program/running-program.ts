@@ -6,7 +6,7 @@ import type { Rectangle } from "@zundra/shell/desktop-shell";
 import { vi } from "vitest";
 import { answerAs } from "../../main/workbench/accounts/testing/local-accounts.ts";
 import { inHostWindows, prepareHostProfile } from "../shell/start-shell.ts";
-import { builtProgram } from "./built-program.ts";
+import { builtProgram, programFlags } from "./built-program.ts";
 import type { Inside } from "./program-under-test.ts";
 
 /** Makes the home of someone whose windows can hold pages of the web. */
@@ -47,7 +47,7 @@ export class RunningProgram {
     if (inHostWindows) await wantHostWindows(home);
     const own = { ZUNDRA_HOME: home, ZUNDRA_CERTIFICATION: "1" };
     const env = { ...process.env, ...own, ...environment };
-    const child = fork(builtProgram, args, { env, execArgv: [], silent: true });
+    const child = fork(builtProgram, args, { env, execArgv: programFlags, silent: true });
     return new RunningProgram(child);
   }
 
