@@ -19,6 +19,9 @@ export class SyncLoop {
   readonly #task: () => Promise<void>;
   readonly #options: SyncLoopOptions;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** When the timer looks, and from when on there is something to do: each letter puts that off. */
+  #looksAt = Infinity;
+  #dueAt = 0;
   #running: Promise<void> | undefined;
   #isDue = false;
   #isDisposed = false;
@@ -42,7 +45,7 @@ export class SyncLoop {
   flush(): Promise<void> {
     if (this.#isDisposed) return Promise.resolve();
     this.#isDue = true;
-    clearTimeout(this.#timer);
+    this.#disarm();
     if (this.#running) return this.#running;
     if (!this.#options.isOnline()) {
       this.#forgetFailures();
@@ -55,13 +58,13 @@ export class SyncLoop {
 
   /** The network is gone. */
   pause(): void {
-    clearTimeout(this.#timer);
+    this.#disarm();
     this.#forgetFailures();
   }
 
   dispose(): void {
     this.#isDisposed = true;
-    clearTimeout(this.#timer);
+    this.#disarm();
   }
 
   get #canRun(): boolean {
@@ -107,7 +110,22 @@ export class SyncLoop {
   }
 
   #arm(delay: number): void {
+    this.#dueAt = performance.now() + delay;
+    if (this.#looksAt > this.#dueAt) this.#look(delay);
+  }
+
+  #look(delay: number): void {
+    this.#disarm();
+    this.#looksAt = performance.now() + delay;
+    this.#timer = setTimeout(() => {
+      const rest = this.#dueAt - performance.now();
+      if (rest > 0) this.#look(rest);
+      else void this.flush().catch(() => undefined);
+    }, delay);
+  }
+
+  #disarm(): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.flush().catch(() => undefined), delay);
+    this.#looksAt = Infinity;
   }
 }
