@@ -74,6 +74,7 @@ try {
 }
 
 const isFailed = ({ status }) => status === "failed";
+const hasPassed = ({ status }) => status === "passed";
 
 /** What tests and their programs leave behind goes with the run. */
 const scratch = mkdtempSync(join(tmpdir(), "zundra-tests-"));
@@ -97,6 +98,12 @@ async function runTests(project, screens, files = []) {
   }
 }
 
+/** Tests that failed beside others: too many of them are a fault of ours after all. */
+const onlyAlone = [];
+const nameOf = ({ name }, { fullName }) => `${relative(root, name)}: ${fullName}`;
+const namesOf = (files, isMeant) =>
+  files.flatMap((file) => file.assertionResults.filter(isMeant).map((one) => nameOf(file, one)));
+
 /** First all that needs no window, on every core; then the whole program, screen by screen. */
 const projects = { "unit*": 1, ...(process.platform !== "win32" && { program: mostScreens }) };
 for (const [project, atOnce] of Object.entries(projects)) {
@@ -110,10 +117,12 @@ for (const [project, atOnce] of Object.entries(projects)) {
     console.log(`Once more, alone: ${files.map((file) => relative(root, file)).join(", ")}`);
     const again = await runTests(project, 1, files);
     results = again && [...results.filter((file) => !isFailed(file)), ...again];
+    const right = new Set(namesOf(again ?? [], hasPassed));
+    onlyAlone.push(...namesOf(broken, isFailed).filter((name) => right.has(name)));
   }
   for (const { assertionResults, status } of results ?? []) {
     const wrong = assertionResults.filter(isFailed).length;
-    passed += assertionResults.filter((one) => one.status === "passed").length;
+    passed += assertionResults.filter(hasPassed).length;
     // A file that can't be loaded, or prepared, fails without a failed test.
     failed += wrong || Number(status === "failed");
   }
@@ -126,5 +135,6 @@ const leftOut = {
   win32: "tests of the whole program",
 }[process.platform];
 if (leftOut) console.log(`Left out, since they run on Linux alone: ${leftOut}.`);
+if (onlyAlone.length > 0) console.log(["Passed only alone:", ...onlyAlone].join("\n  "));
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed === 0 ? 0 : 1);
