@@ -3,6 +3,7 @@ import { pathBaseName } from "@zundra/protocol/paths";
 import type { TurnItem } from "@zundra/protocol/records/turn";
 import { structuredContentOf } from "@zundra/protocol/tool-results";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
+import { withoutFileScheme } from "../paths/file-references.ts";
 import { isImagePath, parsePathLineRange } from "../paths/tool-paths.ts";
 import { normalizeWorkspacePath, resolveChatPath } from "../paths/workspace-paths.ts";
 import { parseToolCall } from "../tools/tool-call.ts";
@@ -18,7 +19,7 @@ interface TitledFile {
 }
 
 const comparedPath = (path: string) =>
-  normalizeWorkspacePath(parsePathLineRange(path).path.replace(/^file:\/\//i, ""));
+  normalizeWorkspacePath(withoutFileScheme(parsePathLineRange(path).path));
 
 /** Whether a path is meant by one that may be its name alone. */
 const means = (given: string, path: string) =>

@@ -1,5 +1,6 @@
 import type { TurnCheckpoint } from "@zundra/protocol/records/turn";
 import { isAbsolutePath, pathBaseName, withoutPrivate } from "@zundra/protocol/paths";
+import { withoutFileScheme } from "../paths/file-references.ts";
 import { isRecord } from "@zundra/protocol/values";
 import { rememberedByTurn } from "../artifacts/remembered-by-turn.ts";
 import { folderOf, isQaPath, resolveChatPath } from "../paths/workspace-paths.ts";
@@ -98,12 +99,7 @@ export function fileChangeForPath(
   chat: ChangingChat | null | undefined,
   path: string,
 ): FileChangeResult | null {
-  const query = withoutPrivate(
-    path
-      .trim()
-      .replace(/^file:\/\//i, "")
-      .replace(/^(?:\/?\.\.\.\/)+/, ""),
-  );
+  const query = withoutPrivate(withoutFileScheme(path.trim()).replace(/^(?:\/?\.\.\.\/)+/, ""));
   if (!chat?.turns || !query) return null;
 
   const isArtifact = artifactFolder.test(query);

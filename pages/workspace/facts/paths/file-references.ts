@@ -11,6 +11,11 @@ export function isOnOtherComputer(path: string): boolean {
   return /^\s*[\\/]{2}/.test(path);
 }
 
+/** The path behind "file://", as Windows writes it too: "file:///C:/a" is "C:/a". */
+export function withoutFileScheme(path: string): string {
+  return path.replace(/^file:\/\/(?:\/(?=[a-z]:[\\/]))?/i, "");
+}
+
 /** A path as `decodeURIComponent` reads it; nothing when it is no proper encoding. */
 export function decodedPath(path: string): string | undefined {
   try {

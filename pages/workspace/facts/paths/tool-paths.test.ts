@@ -29,6 +29,7 @@ test.each([
 
 test("paths are compared without what systems and addresses add", () => {
   expect(normalizeToolPath(" file:///private/var/a/ ")).toBe("/var/a");
+  expect(normalizeToolPath("file:///C:/code/a.ts")).toBe("C:/code/a.ts");
   const steps = "/runtime/zundra/sdk/a/b/app-data/brain/c/.system_generated/steps/7/output.txt";
   expect(systemStepFile(`file:///Users/me${steps}`)).toEqual({ step: 7, file: "output.txt" });
 });

@@ -1,6 +1,6 @@
 import { isGroundingRedirectHost, parseAddress } from "@zundra/protocol/addresses";
 import { normalizeProjectPath } from "@zundra/protocol/paths";
-import { decodedPath } from "./file-references.ts";
+import { decodedPath, withoutFileScheme } from "./file-references.ts";
 
 /** Lines of a file, counted from 1. */
 export interface LineRange {
@@ -10,7 +10,7 @@ export interface LineRange {
 
 /** A path as tools give it, in the form in which paths are compared. */
 export function normalizeToolPath(path: string): string {
-  return normalizeProjectPath(path.trim().replace(/^file:\/\//i, ""));
+  return normalizeProjectPath(withoutFileScheme(path.trim()));
 }
 
 function lineRange(start: number, end: number | undefined): LineRange {
