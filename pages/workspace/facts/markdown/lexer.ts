@@ -14,7 +14,17 @@ const deepestInline = 32;
 /** Nobody writes longer paragraphs; what is longer is shown as it is, or it would take minutes. */
 const longestInline = 50_000;
 
+/** A path of Windows as the target of a link or picture. */
+const windowsTarget = /\]\(<?([a-z]:\\[^\s<>]*?)>?\)$/i;
+
 class MarkdownTokenizer extends Tokenizer {
+  /** In a path of Windows no backslash hides the sign behind it, as in "C:\me\.config". */
+  override link(source: string) {
+    const link = super.link(source);
+    const [, path] = windowsTarget.exec(link?.raw ?? "") ?? [];
+    return link && path ? { ...link, href: path } : link;
+  }
+
   override emStrong(source: string, masked: string, before = "") {
     return super.emStrong(source, masked, opensAfterLetter(source, before) ? "" : before);
   }

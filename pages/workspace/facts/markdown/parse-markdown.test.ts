@@ -62,6 +62,11 @@ test.each([
   ["tags that mean nothing", 'a <font color="red">b</font> <script>c</script>', "p(a b )"],
   ["words like tags", "Put <T> in a <div>", "p(Put <T> in a <div>)"],
   ["an address as a tag", '<a href="https://a.b/">A</a>', "p(link https://a.b/(A))"],
+  [
+    "a path of Windows",
+    String.raw`[A](C:\me\.config\_a.ts:3)`,
+    String.raw`p(link C:\me\.config\_a.ts:3(A))`,
+  ],
   ["a fence that closes at the margin", "1. a\n   ```js\n   b\n```\n2. c", "list(acode(b); c)"],
   [
     "an artifact and its copy",
