@@ -1,5 +1,5 @@
 import { format, parse } from "node:path";
-import { onceLetGo } from "./held-file.ts";
+import { onceLetGo, statePatienceMs } from "./held-file.ts";
 import { moveOver } from "./replace-file.ts";
 
 /** One of the program's own files could not be read, and is out of the way. */
@@ -33,8 +33,7 @@ export function readOrBeginAnew<State>(
   read: () => State,
 ): State {
   try {
-    // Whoever takes a file that is only held for a damaged one begins with an empty list.
-    return onceLetGo(2000, read);
+    return onceLetGo(statePatienceMs, read);
   } catch (error) {
     onProblem(keepAside(path, error));
     return read();

@@ -6,6 +6,9 @@ function tellsOfHold(error: unknown): boolean {
   return holdCodes.has((error as NodeJS.ErrnoException).code ?? "") || tellsOfHold(error.cause);
 }
 
+/** For a file of the program's own: whoever takes a held one for a damaged one begins with an empty list. */
+export const statePatienceMs = 2000;
+
 /**
  * Does what needs a file. On Windows a virus scanner, indexer or backup may hold it for a moment, so it is
  * tried again for as long as `patienceMs` says.

@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import { keepAside, readOrBeginAnew } from "@zundra/system/damaged-file";
+import { onceLetGo, statePatienceMs } from "@zundra/system/held-file";
 import { readStateText } from "@zundra/system/json-state";
 import {
   atomicJson,
@@ -147,7 +148,7 @@ export class ChatIndex {
   /** Nothing when some of them are lost. */
   #readNewer(): Iterable<unknown> | undefined {
     try {
-      return this.#newer.read();
+      return onceLetGo(statePatienceMs, () => this.#newer.read());
     } catch (error) {
       for (const path of this.#newer.paths) this.#onProblem(keepAside(path, error));
       this.#newer = new NewerLines(this.#path);
