@@ -52,6 +52,11 @@ test.each([
   ["web_search", { query: "Read https://a.example/?k." }, open("https://a.example/?k")],
   ["search_images", { sourceUrls: "a.example" }, open("a.example")],
   ["read_document", { inputs: '[{"url":"a.example"}]' }, open("a.example")],
+  [
+    "read_url",
+    { urls: "https://told.example/#, https://a.example/?k" },
+    open("https://told.example/#", "https://a.example/?k"),
+  ],
   ["render_chart", { summary: "From https://a.example" }, { kind: "toolLook" }],
   ["read_url", { batch: [{ arguments: { url: "a.example" } }] }, open("a.example")],
   ["inspect_video", { video: " https://a.example/?k" }, open("https://a.example/?k")],

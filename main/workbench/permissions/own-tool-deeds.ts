@@ -1,3 +1,4 @@
+import { writtenEntries } from "@zundra/gateway/tools/written-arguments";
 import type { DeedKind } from "@zundra/protocol/records/deeds";
 import { isPeerToolName } from "@zundra/protocol/tool-names";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
@@ -57,10 +58,11 @@ function addressesIn(value: unknown, name = ""): string[] {
   if (typeof value === "string") {
     const written = listIn(value);
     if (written) return addressesIn(written, name);
-    const text = value.trim();
-    if (/urls?$/i.test(name) || /^https?:\S+$/i.test(text)) return [text];
-    const named = text.match(/https?:\/\/[^\s<>"']+/gi) ?? [];
-    return named.map((address) => address.replace(/[.,;:!?)\]}]+$/, ""));
+    // The tools read a text as a list in just this way. As one address, its end could hide behind a "#".
+    const isAddress = /urls?$/i.test(name) || /^\s*https?:\S+\s*$/i.test(value);
+    if (isAddress) return writtenEntries(value);
+    const named = value.match(/https?:\/\/[^\s<>"']+/gi) ?? [];
+    return named.flatMap(writtenEntries).map((address) => address.replace(/[.,;:!?)\]}]+$/, ""));
   }
   if (Array.isArray(value)) return value.flatMap((each) => addressesIn(each, name));
   if (!isRecord(value)) return [];

@@ -1,8 +1,6 @@
 import { isRecord } from "@zundra/protocol/values";
 import type { JsonSchema } from "./definition.ts";
 
-type Fields = Record<string, unknown>;
-
 const snakeCase = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
 /**
@@ -42,12 +40,12 @@ function parsed(value: unknown, start: string): unknown {
 
 function listAsAsked(given: unknown, { items }: JsonSchema): unknown {
   const value = parsed(given, "[");
-  const list = typeof value === "string" ? entriesIn(value) : value;
+  const list = typeof value === "string" ? writtenEntries(value) : value;
   return Array.isArray(list) && isRecord(items) ? list.map((entry) => asAsked(entry, items)) : list;
 }
 
-/** Addresses, paths and figures one after the other; anything else may hold commas of its own. */
-function entriesIn(text: string): string[] {
+/** What a text lists: addresses, paths and figures. Anything else may hold commas of its own. */
+export function writtenEntries(text: string): string[] {
   const figures = text.split(",");
   if (figures.length > 1 && figures.every(isNumberText)) return figures;
   return text
@@ -58,14 +56,15 @@ function entriesIn(text: string): string[] {
 
 function recordAsAsked(value: unknown, { properties }: JsonSchema): unknown {
   if (!isRecord(value) || !properties) return value;
-  const found: Fields = {};
-  for (const [name, part] of Object.entries(value)) {
-    const isOther = !Object.hasOwn(properties, name) && Object.hasOwn(properties, snakeCase(name));
-    const known = isOther && value[snakeCase(name)] === undefined ? snakeCase(name) : name;
-    const schema = Object.hasOwn(properties, known) ? properties[known] : undefined;
-    found[known] = schema ? asAsked(part, schema) : part;
-  }
-  return found;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, part]) => {
+      const isOther =
+        !Object.hasOwn(properties, name) && Object.hasOwn(properties, snakeCase(name));
+      const known = isOther && value[snakeCase(name)] === undefined ? snakeCase(name) : name;
+      const schema = Object.hasOwn(properties, known) ? properties[known] : undefined;
+      return [known, schema ? asAsked(part, schema) : part];
+    }),
+  );
 }
 
 /** "Landscape" for "landscape". */
