@@ -77,6 +77,9 @@ describe("a line with a time in it", () => {
       "summarise the build for me",
       30 * minutes,
     ],
+    ["every day at 18:00 plan tomorrow", "cron", "Daily at 18:00", "plan tomorrow", "0 18 * * *"],
+    ["每天9点总结今天的邮件", "cron", "每天 09:00", "总结今天的邮件", "0 9 * * *"],
+    ["每小时检查一次邮件", "interval", "每 1 小时", "检查一次邮件", 60 * minutes],
     ["下午三点一刻 开会", "once", "15:15", "开会", at(1, 15, 15)],
   ])("%s", (text, ...expected) => {
     expect(readLine(text)).toEqual(expected);
@@ -120,6 +123,9 @@ describe("a line with a time in it", () => {
     "every 30 minutes check the build from 9 to 17",
     "*/10 * * * * check the build until Friday",
     "weekdays 9am standup and 5pm summary",
+    "every day check mail at nine",
+    "every day at 9:00 from tomorrow report",
+    "*/10 * * * * check the build today",
     "at 3pm EST call mom",
     "at 9 est call mom",
     "every day at 9:00 Berlin time report",
