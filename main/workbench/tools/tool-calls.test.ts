@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { JsonSchema } from "@zundra/gateway/tools/definition";
+import { readPageOf } from "@zundra/protocol/tool-finds/pages";
 import { toolBench } from "../../../tests/tools/tool-bench.ts";
 import type { GatewayFunctions } from "./gateway-functions.ts";
 
@@ -41,7 +42,7 @@ test("a batch does three things at once, and its end interrupts the rest", async
         signal.addEventListener("abort", () => resolve());
       });
       signal.throwIfAborted();
-      const items = [{ url, retrievalStatus: "read" as const }];
+      const items = [readPageOf({ url, retrievalStatus: "read" })];
       return { schemaVersion: 1, text: url, items, sources: [], usedGoogleApi: false };
     },
   );
@@ -180,9 +181,15 @@ test("an agent gets as many pictures at once as it can take", async () => {
     partialFailure: true,
     items: [
       { status: "completed" },
-      { status: "failed", error: expect.stringContaining("in a call of its own") as string },
+      {
+        status: "failed",
+        error: { message: expect.stringContaining("in a call of its own") as string },
+      },
       { status: "completed" },
-      { status: "failed", error: expect.stringContaining("Make it smaller") as string },
+      {
+        status: "failed",
+        error: { message: expect.stringContaining("Make it smaller") as string },
+      },
     ],
   });
 });

@@ -1,7 +1,9 @@
 import { clockText } from "@zundra/protocol/clock-text";
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
 import { pathBaseName } from "@zundra/protocol/paths";
-import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
+import type { Coverage, LookedAt } from "@zundra/protocol/tool-finds/looked-at";
+import { type FoundMedia, foundMediaOf } from "@zundra/protocol/tool-finds/media";
+import { recordsIn, trimmedText } from "@zundra/protocol/values";
 import { sideBySide } from "@zundra/system/side-by-side";
 import { InteractionsError, MediaInputError, type UploadInput } from "./interactions.ts";
 import { mediaTypeFor } from "./media-types.ts";
@@ -35,7 +37,7 @@ export interface UnderstandingAnswer extends Omit<Trouble, "error"> {
   text: string;
   /** "gemini" when a model has looked. */
   source: "gemini" | "local" | "provider";
-  items: Fields[];
+  items: LookedAt[];
   error?: { code: string; httpStatus?: number };
   partialFailure?: boolean;
 }
@@ -50,7 +52,7 @@ interface Input {
 
 /** What became of it: words that can be read at once, or something for a model. */
 interface Prepared {
-  item: Fields;
+  item: LookedAt;
   text?: string;
   file?: UploadInput;
   /** A video that Google finds itself. */
@@ -94,24 +96,21 @@ export async function understandMedia(
   );
   const shown = prepared.filter(({ file, fileData }) => file ?? fileData);
   const texts = prepared.flatMap(({ item, text }) =>
-    text === undefined ? [] : `## ${textOf(item.title)}\n\n${text}`,
+    text === undefined ? [] : `## ${item.title}\n\n${text}`,
   );
   const seen = shown.length > 0 ? await look(tool, shown, args, options) : undefined;
   const items = prepared.map(({ item }) => item);
-  const failed = items.filter(({ error }) => error !== undefined);
+  const failed = items.flatMap(({ title, error }) => (error ? `${title}: ${error.message}` : []));
   const isSilent = seen?.text === "";
   const hasFailed = failed.length === items.length || (isSilent && texts.length === 0);
-  const notes = failed.map(({ title, error }) => `${textOf(title)}: ${wordsOf(error)}`);
   return {
-    text: [...texts, ...(seen ? [seen.text || silenceOf(seen)] : []), ...notes].join("\n\n"),
+    text: [...texts, ...(seen ? [seen.text || silenceOf(seen)] : []), ...failed].join("\n\n"),
     source: seen === undefined ? "local" : "gemini",
     items,
     ...(hasFailed && { error: { code: isSilent ? "no-answer" : "media-unreadable" } }),
     ...(!hasFailed && (failed.length > 0 || isSilent || seen?.isCut) && { partialFailure: true }),
   };
 }
-
-const wordsOf = (error: unknown) => (isRecord(error) ? textOf(error.message) : textOf(error));
 
 function inputsOf({ paths, url, urls, inputs, start_seconds, end_seconds }: Fields): Input[] {
   const range = rangeOf({ start_seconds, end_seconds });
@@ -139,11 +138,14 @@ function rangeOf({ start_seconds: start, end_seconds: end }: Fields) {
   };
 }
 
-function itemOf({ source, isUrl }: Input, coverage: Fields = {}): Fields {
+function itemOf({ source, isUrl }: Input, coverage?: Coverage): LookedAt {
   return {
     source,
     title: isUrl ? source : pathBaseName(source),
-    ...(Object.keys(coverage).length > 0 && { coverage }),
+    coverage,
+    thumbnailUrl: undefined,
+    truncated: undefined,
+    error: undefined,
   };
 }
 
@@ -159,14 +161,12 @@ async function prepare(
 ): Promise<Prepared> {
   options.signal.throwIfAborted();
   const { source, isUrl, startSeconds, endSeconds } = input;
-  const range = {
-    ...(startSeconds !== undefined && { startSeconds }),
-    ...(endSeconds !== undefined && { endSeconds }),
-  };
-  const item = itemOf(input, hasTimes(tool) ? range : {});
+  const hasPart = hasTimes(tool) && (startSeconds ?? endSeconds) !== undefined;
+  const item = itemOf(input, hasPart ? { startSeconds, endSeconds, range: undefined } : undefined);
   if (tool === "inspect_video" && isUrl) {
     const known = options.videoMetadata.get(source);
-    const named = known?.title ? { ...item, title: known.title } : item;
+    const { title, thumbnailUrl } = known ? foundMediaOf(known) : item;
+    const named = { ...item, title: title || item.title, thumbnailUrl };
     if (detectMediaEmbed(source)?.platform === "youtube") {
       return { item: named, fileData: { fileUri: source }, ...videoMetadataOf(input, args) };
     }
@@ -201,7 +201,7 @@ function partWords({ startSeconds, endSeconds }: Input): string {
   return `, only the part from ${clockText(startSeconds ?? 0)} to ${end}`;
 }
 
-const unreadable = (item: Fields, message: string): Prepared => ({
+const unreadable = (item: LookedAt, message: string): Prepared => ({
   item: { ...item, error: { code: "media-unreadable", message } },
 });
 
@@ -216,7 +216,7 @@ async function download({ web }: Research, url: string, signal: AbortSignal) {
 
 async function readHere(
   { readDocument }: Research,
-  item: Fields,
+  item: LookedAt,
   bytes: Uint8Array,
   extension: string,
   { range, focus, pages, position }: Fields,
@@ -248,8 +248,11 @@ async function readHere(
   return {
     item: {
       ...item,
-      ...(wanted && isSheet && { coverage: { range: wanted } }),
-      ...(isCut && { truncated: true }),
+      ...(wanted &&
+        isSheet && {
+          coverage: { startSeconds: undefined, endSeconds: undefined, range: wanted },
+        }),
+      truncated: isCut || undefined,
     },
     text: [text, ...notes].filter(Boolean).join("\n\n"),
   };
@@ -296,7 +299,7 @@ function look(
   ];
   const ask = (addresses: readonly string[]) => {
     const parts = shown.flatMap(({ item, part = "", videoMetadata }, index) => [
-      { text: `${index + 1}. ${textOf(item.title)}${part}:` },
+      { text: `${index + 1}. ${item.title}${part}:` },
       { ...sources[index]?.(addresses), ...(videoMetadata && { videoMetadata }) },
     ]);
     const config = resolution === "high" ? { mediaResolution: "MEDIA_RESOLUTION_HIGH" } : {};
@@ -322,24 +325,18 @@ async function describeVideos(
   { signal, videoMetadata }: UnderstandingOptions,
 ): Promise<UnderstandingAnswer> {
   const items = await Promise.all(
-    inputs.map(async (input): Promise<Fields> => {
+    inputs.map(async (input): Promise<LookedAt & Partial<FoundMedia>> => {
       const known = videoMetadata.get(input.source);
       const told =
         input.isUrl && !known && (await readMediaDetails(research, input.source, signal));
       const found = told ? await withWatchFacts(research, told, signal) : known;
-      if (found) return { ...itemOf(input), ...found };
+      if (found) return { ...itemOf(input), ...foundMediaOf(found) };
       const message = "No platform tells anything of this video.";
       return { ...itemOf(input), error: { code: "metadata-unavailable", message } };
     }),
   );
   const lines = items.map(({ title, source, author, durationSeconds, error }) =>
-    [
-      textOf(title),
-      author,
-      typeof durationSeconds === "number" && clockText(durationSeconds),
-      textOf(source),
-      wordsOf(error),
-    ]
+    [title, author, durationSeconds && clockText(durationSeconds), source, error?.message]
       .filter(Boolean)
       .join(" · "),
   );

@@ -1,3 +1,5 @@
+import type { LookedAt } from "@zundra/protocol/tool-finds/looked-at";
+import type { ReadPage } from "@zundra/protocol/tool-finds/pages";
 import type { CardItem } from "../../workspace/chat/activity/card-call.ts";
 
 const search = (
@@ -187,7 +189,7 @@ export const searches: Record<string, readonly CardItem[]> = {
             index
           ],
           ...(index === 0 && { content: "Tides are the **rise and fall** of the sea." }),
-        })),
+        })) satisfies Partial<Record<keyof ReadPage, unknown>>[],
         focus: "How often they come",
       },
     ),
@@ -205,10 +207,10 @@ export const searches: Record<string, readonly CardItem[]> = {
           {
             source: "https://www.youtube.com/watch?v=aaaaaaaaaaa",
             title: "Tides, explained",
-            coverage: { startSeconds: 30, endSeconds: 95 },
+            coverage: { startSeconds: 30, endSeconds: 95, range: undefined },
             thumbnailUrl: "/home/ada/found/film-480x270.png",
           },
-        ],
+        ] satisfies Partial<LookedAt>[],
         text: "At 0:45 the second bucket is *lifted*.",
       },
     ),
@@ -217,13 +219,15 @@ export const searches: Record<string, readonly CardItem[]> = {
       { paths: ["/home/ada/offers.xlsx", "/home/ada/letter.pdf"] },
       {
         items: [
-          { source: "/home/ada/offers.xlsx", coverage: { sheets: ["2025", "2026"] } },
+          {
+            source: "/home/ada/offers.xlsx",
+            coverage: { startSeconds: undefined, endSeconds: undefined, range: "B2:D9" },
+          },
           {
             source: "/home/ada/letter.pdf",
-            coverage: { range: "Pages 1–3" },
-            error: "This file is protected by a password.",
+            error: { code: "media-unreadable", message: "This file is protected by a password." },
           },
-        ],
+        ] satisfies Partial<LookedAt>[],
         text: "The second offer is cheaper by 1,200 €.",
         partialFailure: true,
       },

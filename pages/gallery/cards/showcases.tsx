@@ -10,6 +10,8 @@ import { LocalMediaPlayer } from "../../workspace/content/media/media-player.tsx
 import { detectMediaEmbed } from "@zundra/protocol/media-embeds";
 import type { FoundMedia } from "@zundra/protocol/tool-finds/media";
 import type { FoundPlace } from "@zundra/protocol/tool-finds/places";
+import type { Podcast } from "@zundra/protocol/tool-finds/podcasts";
+import type { WorkspaceEntry } from "@zundra/protocol/tool-finds/workspace-items";
 
 const datasets = [
   { label: "Outside", data: [4, 6, 9, 13, 17, 21, 23, 22, 18, 13, 8, 5] },
@@ -35,12 +37,14 @@ const found: Record<string, MediaResult> = {
   "missing-chart": { kind: "chartjs", spec, htmlPath: "/home/ada/missing.html" },
   podcast: {
     kind: "podcast",
-    title: "Why there are two tides a day",
-    audioPath: "/home/ada/tides.wav",
-    turns: [
-      { speaker: "Ruve", text: "Why twice? The moon is only on one side." },
-      { speaker: "Vedod", text: "Because the earth is pulled away from the sea behind it." },
-    ],
+    ...({
+      title: "Why there are two tides a day",
+      audioPath: "/home/ada/tides.wav",
+      turns: [
+        { speaker: "Ruve", text: "Why twice? The moon is only on one side." },
+        { speaker: "Vedod", text: "Because the earth is pulled away from the sea behind it." },
+      ],
+    } satisfies Podcast),
   },
   places: {
     places: [
@@ -78,14 +82,14 @@ const found: Record<string, MediaResult> = {
         title: "Offers 2026",
         mimeType: "application/vnd.google-apps.spreadsheet",
         url: "https://docs.google.com/spreadsheets/d/1",
-        status: "Yesterday",
+        time: "2026-12-23T09:00:00.000Z",
       },
       {
         title: "Letter",
         mimeType: "application/vnd.google-apps.document",
         url: "https://docs.google.com/document/d/1",
       },
-    ],
+    ] satisfies Partial<WorkspaceEntry>[],
   },
   community: {
     items: [

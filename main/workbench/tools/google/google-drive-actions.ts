@@ -174,7 +174,15 @@ function created(
 ) {
   const url = textOf(webViewLink) || `https://docs.google.com/${editor}/d/${textOf(id)}/edit`;
   return {
-    item: { kind, id, title: textOf(name) || title, url, subtitle },
+    item: {
+      kind,
+      id: textOf(id),
+      title: textOf(name) || title,
+      url,
+      subtitle,
+      snippet: undefined,
+      items: undefined,
+    },
     words: `Created ${words} "${title}": ${url}`,
   };
 }
@@ -202,9 +210,10 @@ const searchDrive: Action["run"] = async (api, args) => {
     .map(({ id, name, mimeType, modifiedTime, webViewLink }) => ({
       id: textOf(id),
       title: textOf(name),
+      url: textOf(webViewLink) || viewer(id),
       mimeType: textOf(mimeType),
       time: textOf(modifiedTime),
-      url: textOf(webViewLink) || viewer(id),
+      status: undefined,
     }));
   const lines = items.map(
     ({ id, title, mimeType, url }) => `- ${title} (id: ${id}, ${mimeType}): ${url}`,
@@ -212,9 +221,11 @@ const searchDrive: Action["run"] = async (api, args) => {
   return {
     item: {
       kind: "google_drive",
+      id: undefined,
       title: text ? `Google Drive: ${text}` : "Google Drive Files",
       url: driveHome,
       subtitle: `${items.length} file${items.length === 1 ? "" : "s"}`,
+      snippet: undefined,
       items,
     },
     words: lines.join("\n") || "No matching Google Drive files found.",
@@ -252,6 +263,7 @@ const readDrive: Action["run"] = async (api, { fileId, position }) => {
       url,
       subtitle: `${mimeType || "Google Drive"} · ${text === whole ? "Read" : "Excerpt"}`,
       snippet: text.slice(0, snippetLength),
+      items: undefined,
     },
     words: [`# ${title}\nSource: ${url}`, text, ...notes].filter(Boolean).join("\n\n"),
   };

@@ -1,3 +1,4 @@
+import type { WorkspaceItem } from "@zundra/protocol/tool-finds/workspace-items";
 import { isRecord, trimmedText } from "@zundra/protocol/values";
 import { readAtMost } from "../../../network/read-at-most.ts";
 import type { ToolCall } from "../tool-call.ts";
@@ -46,7 +47,7 @@ export interface Action {
     args: Arguments,
   ) => Promise<{
     /** As the transcript shows it. */
-    item: Fields;
+    item: Omit<WorkspaceItem, "action">;
     words: string;
   }>;
 }

@@ -1,4 +1,5 @@
-import { isRecord } from "@zundra/protocol/values";
+import type { WorkspaceItem } from "@zundra/protocol/tool-finds/workspace-items";
+import { isRecord, textOf } from "@zundra/protocol/values";
 import { driveActions } from "./google-drive-actions.ts";
 import {
   dateOf,
@@ -67,10 +68,12 @@ async function createEvent(api: WorkspaceApi, args: Arguments) {
   return {
     item: {
       kind: "google_calendar",
-      id: event.id,
+      id: textOf(event.id),
       title: textOr(event.summary, title),
       url,
       subtitle: `Google Calendar · ${time}`,
+      snippet: undefined,
+      items: undefined,
     },
     words: `Created Google Calendar event "${title}": ${url}\n${span}, and ends ${"date" in end ? "before" : "at"} ${textOfTime(end)}.`,
   };
@@ -96,9 +99,12 @@ async function listEvents(api: WorkspaceApi, { startTime, endTime, query }: Argu
   const events = api.records(items).map(({ summary, start, htmlLink }) => {
     const { dateTime, date } = isRecord(start) ? start : {};
     return {
+      id: undefined,
       title: textOr(summary, "Untitled event"),
-      time: textOr(dateTime, textOr(date, "")),
       url: textOr(htmlLink, calendarHome),
+      mimeType: undefined,
+      time: textOr(dateTime, textOr(date, "")),
+      status: undefined,
     };
   });
   const kind = startTime || endTime || query ? "" : "upcoming ";
@@ -107,9 +113,11 @@ async function listEvents(api: WorkspaceApi, { startTime, endTime, query }: Argu
   return {
     item: {
       kind: "google_calendar",
+      id: undefined,
       title: kind ? "Upcoming Google Calendar Events" : "Google Calendar Events",
       url: calendarHome,
       subtitle: `${events.length} ${kind}events`,
+      snippet: undefined,
       items: events,
     },
     words: lines.join("\n") || `No ${kind}events found.`,
@@ -126,10 +134,12 @@ async function createTask(api: WorkspaceApi, args: Arguments) {
   return {
     item: {
       kind: "google_tasks",
-      id: task.id,
+      id: textOf(task.id),
       title: textOr(task.title, title),
       url: tasksHome,
       subtitle: "Google Tasks · Added to My Tasks",
+      snippet: undefined,
+      items: undefined,
     },
     words: `Created Google Task "${title}"${day && `, due on ${day}`}.`,
   };
@@ -141,17 +151,21 @@ async function listTasks(api: WorkspaceApi) {
     .records(found.items)
     .filter(({ title }) => title)
     .map(({ title, due, status, webViewLink }) => ({
+      id: undefined,
       title: textOr(title, ""),
-      time: textOr(due, textOr(status, "needsAction")),
-      status: textOr(status, "needsAction"),
       url: textOr(webViewLink, tasksHome),
+      mimeType: undefined,
+      time: textOf(due) || undefined,
+      status: textOr(status, "needsAction"),
     }));
   return {
     item: {
       kind: "google_tasks",
+      id: undefined,
       title: "Google Tasks",
       url: tasksHome,
       subtitle: `${tasks.length} tasks`,
+      snippet: undefined,
       items: tasks,
     },
     words:
@@ -187,11 +201,12 @@ async function draftMail(api: WorkspaceApi, args: Arguments) {
   return {
     item: {
       kind: "gmail_draft",
-      id: draft.id,
+      id: textOf(draft.id),
       title: subject,
       url: draftsPage,
       subtitle: `Gmail Draft${to ? ` · To: ${to}` : ""}`,
       snippet: content.slice(0, snippetLength),
+      items: undefined,
     },
     words: `Created Gmail Draft "${subject}". Open Gmail Drafts to review and send.`,
   };
@@ -237,7 +252,7 @@ export const googleWorkspace: ToolHandler = async (call) => {
   }
 };
 
-function answer(call: ToolCall, workspaceItem: Record<string, unknown>, words: string) {
+function answer(call: ToolCall, workspaceItem: WorkspaceItem, words: string) {
   const payload = { source: "gemini", billing: "Google Account", workspaceItem };
   call.publish(payload);
   return { content: [text(words)], structuredContent: payload, isError: false };

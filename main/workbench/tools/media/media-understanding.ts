@@ -1,6 +1,5 @@
 import { InteractionsError } from "@zundra/gateway/interactions";
 import type { GoogleClient } from "@zundra/gateway/research/google-client";
-import { isRecord } from "@zundra/protocol/values";
 import { statusOf, text } from "../tool-answers.ts";
 import type { ToolHandler } from "../tool-call.ts";
 import { unavailableHint } from "../unavailable-hints.ts";
@@ -32,9 +31,8 @@ export const understandMedia: ToolHandler = async (call) => {
   }
   call.checkActive();
   const { error, items } = answer;
-  const refused = items.find((item) => isRecord(item.error) && item.error.httpStatus === 402);
-  const status = answer.httpStatus ?? error?.httpStatus ?? (refused && 402);
-  if (lease.notePayment(status) && error) return call.unavailable(hint, { items });
+  if (lease.notePayment(answer.httpStatus ?? error?.httpStatus) && error)
+    return call.unavailable(hint, { items });
   const payload = {
     ...answer,
     ...(answer.source === "gemini" && { billing: lease.billingLabel }),

@@ -1,3 +1,4 @@
+import type { Podcast } from "@zundra/protocol/tool-finds/podcasts";
 import { trimmedText } from "@zundra/protocol/values";
 import { failure } from "../tool-answers.ts";
 import type { ToolHandler } from "../tool-call.ts";
@@ -39,11 +40,12 @@ export const generatePodcast: ToolHandler = async (call) => {
     return failure("Podcast audio synthesis did not complete.", { error: details });
   }
   const audioPath = await call.save("wav", Buffer.from(audioB64, "base64"));
-  const { title = "Podcast", durationSeconds, transcriptText = "" } = made;
+  const { title = "Podcast", turns = [], durationSeconds, transcriptText = "" } = made;
+  const podcast: Podcast = { title, audioPath, turns };
   const length = durationSeconds ? ` (${durationSeconds}s)` : "";
   const note = made.partialFailure ? " The audio ends before the script does." : "";
   return call.answer(
     `Generated 2-host AI Podcast "${title}"${length} saved to ${audioPath}.${note}\n\n${transcriptText}`,
-    { ...call.googleProvenance, ...made, audioPath, mimeType: "audio/wav" },
+    { ...call.googleProvenance, ...made, ...podcast, mimeType: "audio/wav" },
   );
 };

@@ -25,7 +25,7 @@ export async function readLocalImages(call: ToolCall, paths: unknown): Promise<T
   const items = result.structuredContent?.items;
   const labels = (Array.isArray(items) ? items : [])
     .filter((item) => isRecord(item) && item.status === "completed")
-    .map((item: Record<string, unknown>) => textOf(item.label));
+    .map((item: Record<string, unknown>) => textOf(item.title));
   const images = result.content
     .filter((part) => part.type === "image")
     .map(({ data, mimeType }, index) => ({ data, mimeType, label: labels[index] ?? "" }));

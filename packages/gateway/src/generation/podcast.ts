@@ -1,3 +1,4 @@
+import type { PodcastTurn } from "@zundra/protocol/tool-finds/podcasts";
 import { isRecord, recordsIn, textOf, trimmedText } from "@zundra/protocol/values";
 import { askModel, jsonIn, type Trouble, troubleOf } from "../research/ask.ts";
 import type { GoogleClient } from "../research/google-client.ts";
@@ -9,11 +10,6 @@ export interface PodcastOptions {
   language?: string;
   durationMinutes?: number;
   onProgress: (stage: string) => void;
-}
-
-export interface PodcastTurn {
-  speaker: string;
-  text: string;
 }
 
 export interface PodcastAnswer extends Trouble {

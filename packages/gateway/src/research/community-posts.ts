@@ -1,5 +1,6 @@
 import { parseAddress } from "@zundra/protocol/addresses";
 import { decodeHtmlEntities } from "@zundra/protocol/html-entities";
+import type { FoundPost } from "@zundra/protocol/tool-finds/pages";
 import { isRecord, recordsIn, textOf, textStart } from "@zundra/protocol/values";
 
 import type { PublicWeb } from "./public-web.ts";
@@ -7,13 +8,9 @@ import type { PublicWeb } from "./public-web.ts";
 type Fields = Record<string, unknown>;
 
 /** A post or project with what its community made of it. */
-export interface CommunityPost {
+export interface CommunityPost extends FoundPost {
   platform: string;
-  title: string;
-  author?: string;
   text: string;
-  metrics: Fields;
-  topComments: { author: string; likes?: number; content: string }[];
 }
 
 interface Community {
@@ -52,6 +49,7 @@ const hackerNews: Community = {
       metrics: numbersOf({ likes: data.points, comments: comments.length }),
       topComments: comments.slice(0, mostComments).map(({ author, text }) => ({
         author: textOf(author),
+        likes: undefined,
         content: textStart(plain(text), longestComment),
       })),
     };
@@ -89,7 +87,7 @@ const reddit: Community = {
         .slice(0, mostComments)
         .map(({ author, ups, body }) => ({
           author: textOf(author),
-          ...(typeof ups === "number" && { likes: ups }),
+          likes: typeof ups === "number" ? ups : undefined,
           content: textStart(textOf(body), longestComment),
         })),
     };
@@ -107,6 +105,7 @@ const github: Community = {
     return {
       platform: "github",
       title: data.full_name,
+      author: undefined,
       text: textOf(data.description),
       metrics: numbersOf({
         stars: data.stargazers_count,

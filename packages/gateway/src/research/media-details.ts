@@ -162,7 +162,7 @@ export async function withWatchFacts(
       ...video,
       durationSeconds: secondsOf(fact("lengthSeconds")),
       publishedAt: fact("publishDate") ?? video.publishedAt,
-      metrics: views ? { views: Number(views), likes: undefined } : video.metrics,
+      metrics: Number(views) ? { views: Number(views), likes: undefined } : video.metrics,
     };
   } catch {
     signal.throwIfAborted();

@@ -1,3 +1,4 @@
+import { type ReadPage, type RetrievalStatus } from "@zundra/protocol/tool-finds/pages";
 import { textOf, textStart } from "@zundra/protocol/values";
 import { sideBySide } from "@zundra/system/side-by-side";
 import { MediaInputError } from "../media-input-error.ts";
@@ -10,27 +11,6 @@ import type { PageContent } from "./page-content.ts";
 import { passagesFor } from "./passages.ts";
 import { PrivateAddressError, PublicReadError } from "./public-web.ts";
 import type { Research } from "./research.ts";
-
-/** How a page was read, or why it wasn't. */
-export type RetrievalStatus =
-  | "read"
-  | "partial"
-  | "context-only"
-  | "document-summary"
-  | "blocked"
-  | "not-found"
-  | "rate-limited"
-  | "network-error"
-  | "empty";
-
-export interface ReadPageItem extends Record<string, unknown> {
-  url: string;
-  resolvedUrl?: string;
-  title?: string;
-  retrievalStatus: RetrievalStatus | "pending";
-  /** The beginning; the agent gets the whole. */
-  content?: string;
-}
 
 export interface UrlReaderOptions {
   /** By which way the call came; agents pay for each character. */
@@ -48,10 +28,22 @@ export interface UrlReaderOptions {
 export interface UrlReaderAnswer extends Trouble {
   schemaVersion: number;
   text: string;
-  items: ReadPageItem[];
+  items: ReadPage[];
   sources: FoundSource[];
   usedGoogleApi: boolean;
 }
+
+/** A page of which no more is known. */
+const pageAt = (url: string, retrievalStatus: RetrievalStatus): ReadPage => ({
+  url,
+  resolvedUrl: undefined,
+  title: undefined,
+  retrievalStatus,
+  content: undefined,
+  contextEvidence: undefined,
+  platform: undefined,
+  enriched: undefined,
+});
 
 const largestPage = 12 * 1024 * 1024;
 /** Characters of a document that lies on the web. */
@@ -62,7 +54,7 @@ const excerptLength = 600;
 const mostAtOnce = 6;
 
 interface Reading {
-  item: ReadPageItem;
+  item: ReadPage;
   /** What the agent reads. */
   text: string;
   /** Nobody else is told of such an address. */
@@ -77,11 +69,11 @@ export async function runGeminiUrlReader(
   client: GoogleClient | Record<string, never>,
   model: string,
   signal: AbortSignal,
-  onPreview: (items: ReadPageItem[], sources: FoundSource[]) => void,
+  onPreview: (items: ReadPage[], sources: FoundSource[]) => void,
   options: UrlReaderOptions,
 ): Promise<UrlReaderAnswer> {
   const readings: Reading[] = urls.map((url) => ({
-    item: { url, retrievalStatus: "pending" },
+    item: pageAt(url, "pending"),
     text: "",
   }));
   const trouble: Trouble = {};
@@ -211,14 +203,17 @@ function readingOf(
       .filter(Boolean)
       .join("\n\n"),
     item: {
-      ...place,
-      ...(title && { title }),
-      retrievalStatus: isPartial ? "partial" : "read",
+      ...pageAt(place.url, isPartial ? "partial" : "read"),
+      resolvedUrl: place.resolvedUrl,
+      title: title || undefined,
       content: textStart(page?.description || whole, excerptLength),
-      ...(post && {
-        platform: post.platform,
-        enriched: { title, metrics: post.metrics, topComments: post.topComments },
-      }),
+      platform: post?.platform,
+      enriched: post && {
+        title,
+        author: post.author,
+        metrics: post.metrics,
+        topComments: post.topComments,
+      },
     },
   };
 }
@@ -263,7 +258,7 @@ const words: Readonly<Partial<Record<RetrievalStatus, string>>> = {
 };
 
 const unread = (url: string, status: RetrievalStatus): Reading => ({
-  item: { url, retrievalStatus: status },
+  item: pageAt(url, status),
   text: `# ${url}\n\n${words[status] ?? ""}`,
 });
 
@@ -296,9 +291,8 @@ async function readThroughGoogle(
   if (!isSuccess || !answer.text.trim()) return undefined;
   return {
     item: {
-      url,
+      ...pageAt(url, "context-only"),
       resolvedUrl: url,
-      retrievalStatus: "context-only",
       contextEvidence: textStart(answer.text, 4_000),
     },
     text: `# ${url}\n\nGoogle has read this page; these are not its own words:\n\n${answer.text}`,

@@ -1,4 +1,5 @@
 import { rasterMime } from "@zundra/system/raster-mime";
+import type { LookedAt } from "@zundra/protocol/tool-finds/looked-at";
 import type { ToolCallResult, ToolImagePart } from "@zundra/protocol/tool-results";
 import { isRecord, textOf, trimmedText } from "@zundra/protocol/values";
 import { MediaInputError } from "../interactions.ts";
@@ -117,12 +118,18 @@ export async function readImagePaths(
     throw inputError(`Give the paths of 1 to ${mostImages} pictures.`);
   }
   const images: ToolImagePart[] = [];
-  const items: Record<string, unknown>[] = [];
+  const items: (LookedAt & { status: "completed" | "failed" })[] = [];
   let room = largestShownBytes;
   for (const path of paths) {
     signal.throwIfAborted();
-    const label = path.split(/[/\\]/).at(-1) ?? path;
-    const item = { source: path, label };
+    const item = {
+      source: path,
+      title: path.split(/[/\\]/).at(-1) ?? path,
+      coverage: undefined,
+      thumbnailUrl: undefined,
+      truncated: undefined,
+      error: undefined,
+    };
     try {
       const bytes = await read(path);
       images.push(imagePart(bytes, room, inputError));
@@ -130,13 +137,12 @@ export async function readImagePaths(
       items.push({ ...item, status: "completed" });
     } catch (error) {
       signal.throwIfAborted();
-      items.push({ ...item, status: "failed", error: readError(error) });
+      const reason = { code: "media-unreadable", message: readError(error) };
+      items.push({ ...item, status: "failed", error: reason });
     }
   }
   const text = `Read ${images.length} of ${paths.length} images into the current model context.`;
-  const notes = items.flatMap(({ label, error }) =>
-    typeof error === "string" ? `${String(label)}: ${error}` : [],
-  );
+  const notes = items.flatMap(({ title, error }) => (error ? `${title}: ${error.message}` : []));
   return {
     content: [
       { type: "text", text },

@@ -116,10 +116,6 @@ const hasDatasets = (spec: unknown) => isRecord(spec) && Array.isArray(spec.data
 export const isChart = ({ kind, chartSpec, spec }: Fields): boolean =>
   kind === "chartjs" || kind === "interactive_chart" || hasDatasets(chartSpec) || hasDatasets(spec);
 
-/** What is said in a podcast. */
-export const podcastTurns = ({ turns, transcript, dialogue }: Fields): Fields[] =>
-  recordsIn([turns, transcript, dialogue].find(Array.isArray));
-
 export const isPodcast = (media: Fields): boolean =>
   media.kind === "podcast" ||
   (typeof (media.audioPath ?? media.path) === "string" &&

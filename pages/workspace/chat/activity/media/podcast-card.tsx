@@ -1,10 +1,9 @@
+import { podcastOf } from "@zundra/protocol/tool-finds/podcasts";
 import { useState } from "react";
 import { LocalMediaPlayer } from "../../../content/media/media-player.tsx";
-import { firstText } from "../../../facts/tools/tool-call.ts";
 import { Icon } from "../../../kit/icons/icon.tsx";
 import { ReadingText } from "../../../kit/reading/reading-text.tsx";
 import { useTranslation } from "../../../store/language.tsx";
-import { podcastTurns } from "./media-result.ts";
 import type { Fields } from "./media-result.ts";
 import "./podcast-card.css";
 
@@ -20,10 +19,9 @@ const firstVoice = /nova|host a/i;
 export function PodcastStudioCard({ payload, chatId }: PodcastStudioCardProps) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
-  const turns = podcastTurns(payload);
-  const title = firstText([payload.title, payload.topic]) || t("media.localAudio");
-  const path = firstText([payload.audioPath, payload.path]);
-  const speakers = new Set(turns.map(({ speaker }) => firstText([speaker])).filter(Boolean));
+  const { audioPath: path, turns, ...podcast } = podcastOf(payload);
+  const title = podcast.title || t("media.localAudio");
+  const speakers = new Set(turns.map(({ speaker }) => speaker).filter(Boolean));
   return (
     <article className="podcast-card" aria-label={title}>
       {path && (
@@ -51,13 +49,13 @@ export function PodcastStudioCard({ payload, chatId }: PodcastStudioCardProps) {
       {isOpen && (
         <ol className="podcast-turns">
           {turns.map(({ speaker, text }, index) => {
-            const name = firstText([speaker]) || voices[index % 2];
-            const isFirst = index % 2 === 0 || firstVoice.test(firstText([speaker]));
+            const name = speaker || voices[index % 2];
+            const isFirst = index % 2 === 0 || firstVoice.test(speaker);
             return (
               // oxlint-disable-next-line react/no-array-index-key -- what is said has no other name
               <li key={index} data-voice={isFirst ? "nova" : "atlas"}>
                 <span className="podcast-speaker">{name}</span>
-                <ReadingText as="p" text={firstText([text])} />
+                <ReadingText as="p" text={text} />
               </li>
             );
           })}

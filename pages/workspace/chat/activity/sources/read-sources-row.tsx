@@ -1,4 +1,4 @@
-import { isRecord } from "@zundra/protocol/values";
+import { readPageOf } from "@zundra/protocol/tool-finds/pages";
 import { useState } from "react";
 import { Markdown } from "../../../content/markdown/markdown.tsx";
 import { activityState } from "../../../content/turn-text.ts";
@@ -17,15 +17,13 @@ import { ActivityRow } from "../row/activity-row.tsx";
 import { WorkingLine } from "../row/working-line.tsx";
 import { SearchNote, SearchResultDetails } from "../search/search-parts.tsx";
 import type { ToolRowProps } from "../tool-row.tsx";
-import { commentsOf } from "../web/comments.tsx";
-import { CommunitySourceCard, retrievalState } from "../web/community-source-card.tsx";
+import { CommunitySourceCard } from "../web/community-source-card.tsx";
 
 const addressOf = ({ resolvedUrl, url }: Fields) => firstText([resolvedUrl, url]);
 
 const goodStates = new Set(["read", "context-only", "document-summary", "partial", "pending"]);
 
-const isUnavailable = ({ retrievalStatus }: Fields) =>
-  !goodStates.has(retrievalState(retrievalStatus));
+const isUnavailable = (entry: Fields) => !goodStates.has(readPageOf(entry).retrievalStatus);
 
 /** The pages of a call, each once: as they were read, or else as they were asked for. */
 function entriesOf(items: unknown, args: Fields, isRunning: boolean): Fields[] {
@@ -118,42 +116,34 @@ interface ReadSourceEntryProps {
 function ReadSourceEntry({ entry, chatId }: ReadSourceEntryProps) {
   const { t } = useTranslation();
   const address = addressOf(entry);
-  const enriched: Fields = isRecord(entry.enriched) ? entry.enriched : {};
-  const { title, detail } = useSourceTitle(
-    firstText([enriched.title, entry.title]),
-    address,
-    chatId,
-  );
+  const page = readPageOf(entry);
+  const { title, detail } = useSourceTitle(page.title ?? "", address, chatId);
   const open = useLinkOpener(chatId, title);
-  const state = retrievalState(entry.retrievalStatus);
   return (
     <>
       <DetailRow
         icon="globe"
         note={detail && <bdi>{title}</bdi>}
-        figure={t(`source.state.${state}`)}
+        figure={t(`source.state.${page.retrievalStatus}`)}
         label={`${title} · ${t("source.open")}`}
         tooltip={[detail && title, address].filter(Boolean).join("\n")}
         onOpen={() => open(address)}
       >
         {sourceHostName(address)}
       </DetailRow>
-      <SourceDetails entry={entry} chatId={chatId} enriched={enriched} />
+      <SourceDetails entry={entry} chatId={chatId} />
     </>
   );
 }
 
 /** What was read on a page, for whoever wants to check it. */
-function SourceDetails({ entry, enriched, chatId }: ReadSourceEntryProps & { enriched: Fields }) {
+function SourceDetails({ entry, chatId }: ReadSourceEntryProps) {
   const { t } = useTranslation();
-  const told = [entry.content, entry.contextEvidence, entry.summary].map((text) =>
-    firstText([text]),
-  );
-  const texts = [...new Set(told)].filter(Boolean);
+  const { content = "", contextEvidence = "", title, enriched } = readPageOf(entry);
+  const texts = [...new Set([content, contextEvidence])].filter(Boolean);
   const records = recordsIn(entry.records);
-  const merged: Fields = { ...entry, ...enriched, url: addressOf(entry) };
-  const isDiscussed = Boolean(merged.metrics) || commentsOf(merged).length > 0;
-  const cards = records.length > 0 ? records : isDiscussed ? [merged] : [];
+  const post = enriched && { ...entry, ...enriched, title, url: addressOf(entry) };
+  const cards = records.length > 0 || !post ? records : [post];
   if (texts.length === 0 && cards.length === 0) return null;
   return (
     <Folded title={t("source.details")}>

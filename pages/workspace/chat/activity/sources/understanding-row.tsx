@@ -1,3 +1,4 @@
+import type { LookedAt } from "@zundra/protocol/tool-finds/looked-at";
 import { youTubeEmbed } from "@zundra/protocol/media-embeds";
 import { useContext } from "react";
 import { friendlyErrorText } from "../../../facts/errors/error-feedback.ts";
@@ -15,7 +16,6 @@ import { useLinkOpener } from "../../../content/use-link-opener.ts";
 import { MediaHit } from "../media/media-hit.tsx";
 import { failureReason, readableReason } from "../failure-of.ts";
 import { mediaResultOf } from "../media/media-result.ts";
-import type { Fields } from "../media/media-result.ts";
 import { DetailRow } from "../parts/detail-row.tsx";
 import { ActivityRow } from "../row/activity-row.tsx";
 import { WorkingLine } from "../row/working-line.tsx";
@@ -24,7 +24,6 @@ import type { ToolRowProps } from "../tool-row.tsx";
 import {
   coverageText,
   isWebAddress,
-  sourceKeyOf,
   sourceLabelOf,
   understandingEntries,
   youTubeLabel,
@@ -103,7 +102,7 @@ export function UnderstandingRow({ item, chatId, onImageLoad }: ToolRowProps) {
 }
 
 interface UnderstoodProps extends Pick<ToolRowProps, "chatId" | "onImageLoad"> {
-  entry: Fields;
+  entry: LookedAt;
   icon: IconName;
   isVideo: boolean;
 }
@@ -112,7 +111,7 @@ interface UnderstoodProps extends Pick<ToolRowProps, "chatId" | "onImageLoad"> {
 function Understood({ entry, icon, isVideo, chatId, onImageLoad }: UnderstoodProps) {
   const { t } = useTranslation();
   const { store } = useWorkspace();
-  const key = sourceKeyOf(entry);
+  const { source: key, error } = entry;
   const isWeb = isWebAddress(key);
   const label = sourceLabelOf(entry, useContext(SourceTitlesContext));
   const isVague = label.startsWith(youTubeLabel) || label === "watch";
@@ -123,7 +122,7 @@ function Understood({ entry, icon, isVideo, chatId, onImageLoad }: UnderstoodPro
 
   const film = youTubeEmbed(key);
   const still = film && `https://i.ytimg.com/vi/${film.videoId}/hqdefault.jpg`;
-  const thumbnail = isVideo && firstText([entry.thumbnailUrl, still]);
+  const thumbnail = isVideo && (entry.thumbnailUrl ?? still);
   const site = isWeb && (film ? "YouTube" : sourceHostName(key));
   const sign = isWeb ? <WebLinkGlyph /> : icon === "file" ? <FileIcon filePath={key} /> : icon;
   const facts = [site, coverageText(entry)].filter(Boolean);
@@ -148,9 +147,9 @@ function Understood({ entry, icon, isVideo, chatId, onImageLoad }: UnderstoodPro
           <bdi>{title}</bdi>
         </DetailRow>
       )}
-      {Boolean(entry.error) && (
+      {error && (
         <p className="activity-alert" role="alert">
-          {readableReason(entry.error) ?? friendlyErrorText(entry.error, t)}
+          {readableReason(error) ?? friendlyErrorText(error, t)}
         </p>
       )}
     </>

@@ -1,4 +1,5 @@
 import { isGroundingRedirectHost, parseAddress } from "@zundra/protocol/addresses";
+import { retrievalStatusOf } from "@zundra/protocol/tool-finds/pages";
 import { isRecord } from "@zundra/protocol/values";
 import type { Translate } from "@zundra/localization/strings";
 import { ReadingText } from "../../../kit/reading/reading-text.tsx";
@@ -66,23 +67,6 @@ function metricTexts(metrics: Fields, platform: string, t: Translate): string[] 
   ].filter((text) => typeof text === "string" && text !== "") as string[];
 }
 
-const toldStates = new Set([
-  "read",
-  "partial",
-  "context-only",
-  "document-summary",
-  "pending",
-  "blocked",
-  "not-found",
-  "rate-limited",
-  "network-error",
-  "empty",
-]);
-
-/** How far the program came with a page: one of the states that have words. */
-export const retrievalState = (status: unknown): string =>
-  typeof status === "string" && toldStates.has(status) ? status : "unavailable";
-
 /** A page with what is known of it: how many like it, what they say. */
 export function CommunitySourceCard({ item, chatId }: CommunitySourceCardProps) {
   const { t } = useTranslation();
@@ -115,7 +99,7 @@ export function CommunitySourceCard({ item, chatId }: CommunitySourceCardProps) 
     firstText([metrics.subreddit]),
     author && `${t("ui.a7e2d26e8d15")} ${author}`,
     ...metricTexts({ ...metrics, language: metrics.language ?? language }, platform, t),
-    Boolean(item.retrievalStatus) && t(`source.state.${retrievalState(item.retrievalStatus)}`),
+    Boolean(item.retrievalStatus) && t(`source.state.${retrievalStatusOf(item.retrievalStatus)}`),
   ].filter((text) => typeof text === "string" && text !== "");
   const comments = commentsOf(item);
   return (

@@ -1,7 +1,7 @@
 import type { Translate } from "@zundra/localization/strings";
 import { parseAddress } from "@zundra/protocol/addresses";
+import type { WorkspaceEntry } from "@zundra/protocol/tool-finds/workspace-items";
 import { firstText } from "../../../facts/tools/tool-call.ts";
-import type { Fields } from "../media/media-result.ts";
 
 /** An app of Google Workspace, by the name of its picture. */
 export type GoogleApp =
@@ -35,10 +35,13 @@ export function googleAppOfAction(action: string): GoogleApp {
 const docsHost = "docs.google.com";
 
 /** The app to which something belongs, as far as it tells. */
-export function googleAppKind(item: Fields, fallback: GoogleApp): GoogleApp {
-  const mime = firstText([item.mimeType]).toLowerCase();
-  const kind = firstText([item.status, item.type, item.kind]).toLowerCase();
-  const { hostname = "", pathname = "" } = parseAddress(item.url) ?? {};
+export function googleAppKind(
+  { url, mimeType = "", status = "" }: WorkspaceEntry,
+  fallback: GoogleApp,
+): GoogleApp {
+  const mime = mimeType.toLowerCase();
+  const kind = status.toLowerCase();
+  const { hostname = "", pathname = "" } = parseAddress(url) ?? {};
   const isDoc = (path: string) => hostname === docsHost && pathname.startsWith(path);
   // "Spreadsheets" and "presentations" are documents, too, in the words of office formats.
   if (mime.includes("spreadsheet") || kind.includes("google sheets") || isDoc("/spreadsheets")) {

@@ -1,9 +1,13 @@
+import {
+  type WorkspaceEntry,
+  workspaceItemFrom,
+} from "@zundra/protocol/tool-finds/workspace-items";
 import { useLinkOpener } from "../../../content/use-link-opener.ts";
 import { firstText } from "../../../facts/tools/tool-call.ts";
 import { useTranslation } from "../../../store/language.tsx";
 import type { CardCall } from "../card-call.ts";
 import { BrandMark } from "../media/brand-mark.tsx";
-import { recordsIn, workspaceItemOf } from "../media/media-result.ts";
+import { workspaceItemOf } from "../media/media-result.ts";
 import type { Fields } from "../media/media-result.ts";
 import { DetailRow } from "../parts/detail-row.tsx";
 import {
@@ -14,10 +18,7 @@ import {
   googleTime,
 } from "./google-apps.ts";
 
-const webAddress = (value: unknown) => {
-  const url = firstText([value]);
-  return /^https?:\/\//i.test(url) ? url : undefined;
-};
+const webAddress = (url: string) => (/^https?:\/\//i.test(url) ? url : undefined);
 
 const most = 10;
 
@@ -30,13 +31,13 @@ interface GoogleWorkspaceCardProps {
 export function GoogleWorkspaceCard({ payload, chatId }: GoogleWorkspaceCardProps) {
   const { t, locale } = useTranslation();
   const open = useLinkOpener(chatId);
-  const action = firstText([payload.action]);
+  const { action, title, items = [], ...item } = workspaceItemFrom(payload);
   const app = googleAppOfAction(action);
   const { label, badge } = googleService(action, t);
-  const items = recordsIn(payload.items);
-  const url = webAddress(payload.url);
-  const told = firstText([payload.title, payload.subject, payload.query]);
-  const subject = googleSubject(told, label);
+  const url = webAddress(item.url);
+  const subject = googleSubject(title, label);
+  const figureOf = ({ status = "", time = status }: WorkspaceEntry) =>
+    status === "completed" ? t("status.done") : googleTime(time, locale);
   return (
     <div className="detail-card" data-google-app={app}>
       <DetailRow
@@ -58,23 +59,19 @@ export function GoogleWorkspaceCard({ payload, chatId }: GoogleWorkspaceCardProp
       >
         <span translate="no">{label}</span>
       </DetailRow>
-      {items.slice(0, most).map((item, index) => {
-        const address = webAddress(item.url);
+      {items.slice(0, most).map((entry, index) => {
+        const address = webAddress(entry.url);
         return (
           <DetailRow
             // oxlint-disable-next-line react/no-array-index-key -- items may lack an id
             key={index}
-            icon={<BrandMark name={googleAppKind(item, app)} />}
-            figure={
-              <bdi>
-                {googleTime(firstText([item.start, item.due, item.time, item.status]), locale)}
-              </bdi>
-            }
+            icon={<BrandMark name={googleAppKind(entry, app)} />}
+            figure={<bdi>{figureOf(entry)}</bdi>}
             href={address}
             tooltip={address}
             onOpen={address ? () => open(address) : undefined}
           >
-            <bdi>{firstText([item.title]) || label}</bdi>
+            <bdi>{entry.title || label}</bdi>
           </DetailRow>
         );
       })}
@@ -86,15 +83,13 @@ export function GoogleWorkspaceCard({ payload, chatId }: GoogleWorkspaceCardProp
 export function googleStepCard({ name, media, data, args, t }: CardCall) {
   if (name !== "google_workspace") return undefined;
   const value = media ?? data ?? {};
-  const item = workspaceItemOf(value) ?? value;
-  const action = firstText([item.action, args.action]);
-  const subjects = [item.title, item.subject, args.query, args.title];
+  const { action, title, items = [] } = workspaceItemFrom(workspaceItemOf(value) ?? value);
+  const subjects = [title, args.query, args.title];
   const label = subjects.map((text) => googleSubject(text, "Google Drive")).find(Boolean);
-  const items = recordsIn(item.items);
   return (
     <div className="detail-card">
       <DetailRow
-        icon={<BrandMark name={googleAppOfAction(action)} />}
+        icon={<BrandMark name={googleAppOfAction(action || firstText([args.action]))} />}
         figure={items.length > 0 && t("activity.itemsCount", { count: items.length })}
       >
         <bdi>{label ?? "Google Workspace"}</bdi>

@@ -1,4 +1,5 @@
 import { pathBaseName } from "@zundra/protocol/paths";
+import { podcastOf } from "@zundra/protocol/tool-finds/podcasts";
 import { firstText } from "../../../facts/tools/tool-call.ts";
 import { isChart, isPodcast } from "../../activity/media/media-result.ts";
 import type { MediaResult } from "../../activity/media/media-result.ts";
@@ -16,7 +17,7 @@ export interface Showcase {
 /** The file in which a showcase was saved; "" for one that has none. */
 export function showcasePath({ payload }: Showcase): string {
   if (isChart(payload)) return firstText([payload.htmlPath]);
-  return isPodcast(payload) ? firstText([payload.audioPath, payload.path]) : "";
+  return isPodcast(payload) ? podcastOf(payload).audioPath : "";
 }
 
 /** Those that no answer names, and that would go away with the steps. */
