@@ -1,3 +1,4 @@
+import { namesTiming } from "@zundra/gateway/schedule-input";
 import {
   type Day,
   localDateTimeText,
@@ -26,6 +27,8 @@ export function understoodTiming(line: string, now = new Date()): Partial<Schedu
   if (!groups) return { prompt: text };
   const { day: named = "", rest = "" } = groups;
   const clock = clockOf(groups);
+  // Beside another time than the one in the words, the form would propose what nobody wants.
+  if (namesTiming(rest, clock ? "cron" : "interval")) return { prompt: text };
   const request = { prompt: rest.trim() };
   const word = named.toLowerCase().replace(/\s+/g, " ");
   if (word === "every weekday" || word === "weekdays") {

@@ -6,6 +6,7 @@ import { spanRules } from "./span-rules.ts";
 
 export { parseCountWord, scheduleUnitMs } from "./counts.ts";
 export { isAtFixedHours, parseCron, parseCronField } from "./cron.ts";
+export { namesTiming } from "./lost-timing.ts";
 export { cleanSchedulePrompt } from "./schedule.ts";
 export type { ParsedSchedule } from "./schedule.ts";
 

@@ -78,16 +78,21 @@ const zoneAtStart = [
 const longestLine = 2000;
 
 /**
- * Whether the task still names a time, an end or a time zone, which would be lost: "every day check mail at 9:00",
- * "every 10 minutes until 5pm check the build", "at 3pm EST call mom". Who is asked once too often loses nothing.
+ * Whether a task, cut out of its line, still names a time, an end or a time zone, which would be lost: "every day check
+ * mail at 9:00", "every 10 minutes until 5pm check the build", "at 3pm EST call mom". Who is asked once too often loses
+ * nothing.
  */
+export function namesTiming(task: string, named: keyof typeof others): boolean {
+  const prompt = task.slice(0, longestLine);
+  if (others[named].test(prompt)) return true;
+  if (named === "after") return false;
+  return zone.test(prompt) || zoneAtStart.some((pattern) => pattern.test(prompt));
+}
+
 export function losesTiming(schedule: ParsedSchedule): boolean {
-  const { kind } = schedule;
-  const prompt = schedule.prompt.slice(0, longestLine);
+  const { kind, prompt } = schedule;
   const isDelay = kind === "once" && schedule.delayMs !== undefined;
   const isAllDay = kind === "cron" && !isAtFixedHours(schedule.cronExpression);
   const named = isAllDay ? "interval" : kind === "once" ? (isDelay ? "after" : "at") : kind;
-  if (others[named].test(prompt)) return true;
-  if (isDelay) return false;
-  return zone.test(prompt) || zoneAtStart.some((pattern) => pattern.test(prompt));
+  return namesTiming(prompt, named);
 }

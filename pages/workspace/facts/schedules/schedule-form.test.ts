@@ -80,6 +80,7 @@ test("a line with a time sends what it says, and one without sends no time", () 
 });
 
 test.each([
+  [understoodTiming("every day check the tests at 17:30"), false],
   [{ cadence: "once", delay: "0.05" }, false],
   [{ cadence: "once", delay: "" }, false],
   [{ cadence: "once", onceMode: "date", date: "2025-03-28T09:59" }, false],
