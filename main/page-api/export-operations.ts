@@ -50,6 +50,7 @@ export function exportOperations(options: ExportOperationsOptions): HandlersOf<"
         title: t("export.title"),
         defaultPath: `${fileNameOf(chat.title)}.${extension}`,
         filters: [{ name, extensions: [extension] }],
+        firstFolder: chat.scope === "folder" ? chat.cwd : undefined,
       });
       if (!path) return { canceled: true };
       page.checkAccount(signIn);

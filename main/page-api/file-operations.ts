@@ -81,6 +81,12 @@ export function fileOperations(
       await scope.open(chatId);
       return scope.file(chatId, path);
     });
+  /** Where the agent works, if the user has chosen it. */
+  const folderOf = async (name: string) => {
+    const { workbench, chatId } = await findChat(name);
+    const chat = workbench.store.summary(chatId);
+    return chat?.scope === "folder" ? chat.cwd : undefined;
+  };
   const chooseFolder = async (window: Parameters<typeof shell.dialogs.chooseFiles>[0]) => {
     const chosen = await shell.dialogs.chooseFiles(window, { folders: true });
     return chosen?.[0];
@@ -94,6 +100,7 @@ export function fileOperations(
         : await shell.dialogs.chooseFiles(window.window, {
             title: t("dialog.attach"),
             several: true,
+            firstFolder: await folderOf(chatId),
           });
       page.checkAccount(changed);
       if (life.quitting) throw new Error(changed);

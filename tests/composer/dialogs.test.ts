@@ -16,7 +16,11 @@ test("a chat is exported with what was chosen, and a cancelled or failed save ke
     path: `index.html?chat=${chatId}`,
     fill: (program) => addChats(program, { title: "Charts", id: chatId }),
   });
-  const results = [{ canceled: true }, undefined, { canceled: false, path: "/x", attachments: 1 }];
+  const results = [
+    { canceled: true },
+    undefined,
+    { canceled: false, path: "/ada/Tides.md", attachments: 1 },
+  ];
   main.answer({
     "chats:export-info": () => ({
       title: "Charts",
@@ -40,7 +44,7 @@ test("a chat is exported with what was chosen, and a cancelled or failed save ke
   await save.click();
   await page.getByText("The chat couldn’t be exported.").waitFor();
   await save.click();
-  await page.getByText("Chat exported.").waitFor();
+  await page.getByText("Chat exported. \u2068/ada/Tides.md\u2069").waitFor();
   expect(await page.getByRole("dialog").count()).toBe(0);
   const asked = main.asked.findLast(({ channel }) => channel === "chats:export");
   expect(asked?.args[1]).toEqual({ format: "markdown", attachmentIds: ["1"] });

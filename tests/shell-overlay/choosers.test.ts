@@ -116,6 +116,34 @@ test("the folder is taken that the button names, and none is selected by itself"
   expect(await next).toBeUndefined();
 });
 
+test("each purpose and each project begins where the user chose last for it", async () => {
+  const { dialogs, window } = open();
+  const where = async (title: string, firstFolder: string) => {
+    const chosen = dialogs.chooseFiles(window, { title, firstFolder });
+    const chooser = await layerPage.overlay();
+    const name = await chooser.getByRole("listbox").getAttribute("aria-label");
+    return { chooser, name, chosen };
+  };
+  const first = await where("Attach", home);
+  expect(first.name).toBe(basename(home));
+  await first.chooser.getByText("Reports").waitFor();
+  await press("r", "e", "Enter");
+  await first.chooser.getByText("june.md").waitFor();
+  await press("j", "u", "Enter");
+  await first.chosen;
+  for (const [title, folder, name] of [
+    ["Attach", home, "Reports"],
+    ["Export", home, basename(home)],
+    ["Attach", tmpdir(), basename(tmpdir())],
+  ] as const) {
+    await expect.poll(() => page.frames().length).toBe(1);
+    const next = await where(title, folder);
+    expect(next.name).toBe(name);
+    await press("Escape");
+    await next.chosen;
+  }
+});
+
 test("names are typed folder after folder, without a pause", async () => {
   const { dialogs, window } = open();
   const chosen = dialogs.chooseFiles(window, { defaultPath: home });

@@ -330,6 +330,8 @@ export interface Menus {
     window: ShellWindow,
     items: readonly MenuItem[],
     at?: { x: number; y: number },
+    /** For who hears the menu and doesn't see it. */
+    name?: string,
   ): Promise<void>;
 }
 
@@ -354,7 +356,10 @@ export interface Dialogs {
       cancelButton?: number;
     },
   ): Promise<number>;
-  /** Gives nothing when cancelled. */
+  /**
+   * Gives nothing when cancelled. Without a path it begins where the user chose last under the same title and
+   * `firstFolder`, which is where it begins the first time.
+   */
   chooseFiles(
     window: ShellWindow | undefined,
     options: {
@@ -366,11 +371,17 @@ export interface Dialogs {
       /** Folders in place of files. */
       folders?: boolean;
       mayCreateFolder?: boolean;
+      firstFolder?: string | undefined;
     },
   ): Promise<readonly string[] | undefined>;
   chooseSavePath(
     window: ShellWindow | undefined,
-    options: { title?: string; defaultPath?: string; filters?: readonly FileFilter[] },
+    options: {
+      title?: string;
+      defaultPath?: string;
+      filters?: readonly FileFilter[];
+      firstFolder?: string | undefined;
+    },
   ): Promise<string | undefined>;
 }
 

@@ -38,6 +38,7 @@ interface ChooserOptions {
   filters?: readonly FileFilter[] | undefined;
   several?: boolean | undefined;
   mayCreateFolder: boolean;
+  firstFolder?: string | undefined;
 }
 
 /** How many letters of 13 pixels fit in a line of a message box, and the height of its frame. */
@@ -47,8 +48,8 @@ export function createDialogs(layer: PageLayer, options: Options): OverlayDialog
   const { words, createHostWindow, files = folders } = options;
   const openChoosers = new Map<number, ShellWindow>();
   let lastChooser = 0;
-  /** Where the user chose last: the next chooser begins there. */
-  let lastFolder = homedir();
+  /** Where the user chose last, for each purpose and each folder to begin with. */
+  const lastFolders = new Map<string, string>();
 
   layer.onMessage((window, message) => {
     if (message.type !== "file-question") return;
@@ -82,10 +83,11 @@ export function createDialogs(layer: PageLayer, options: Options): OverlayDialog
 
   async function choose(
     window: ShellWindow | undefined,
-    options: ChooserOptions,
+    { firstFolder = homedir(), ...options }: ChooserOptions,
   ): Promise<string[] | undefined> {
     const { purpose, defaultPath, several = false, filters = [] } = options;
-    const start = await findStart(defaultPath, lastFolder, purpose);
+    const place = `${options.title}\n${firstFolder}`;
+    const start = await findStart(defaultPath, lastFolders.get(place) ?? firstFolder, purpose);
     const chooser = ++lastChooser;
     const request: Without<ChooserRequest> = {
       ...options,
@@ -102,7 +104,7 @@ export function createDialogs(layer: PageLayer, options: Options): OverlayDialog
       const answer = await ask(window, size, request, (host) => openChoosers.set(chooser, host));
       if (answer === null) return undefined;
       const { folder, names } = answer as ChosenPaths;
-      lastFolder = folder;
+      lastFolders.set(place, folder);
       return names.length === 0 ? [folder] : names.map((name) => join(folder, name));
     } finally {
       openChoosers.delete(chooser);

@@ -2,6 +2,7 @@ import type { PageApi } from "@zundra/protocol/page-api/types";
 import { useEffect, useState } from "react";
 import { Callout } from "../../kit/callout.tsx";
 import { DialogActions } from "../../kit/dialog-actions.tsx";
+import { isolated } from "../../kit/direction.ts";
 import { SelectButton } from "../../kit/select-button.tsx";
 import { TitledDialog } from "../../kit/titled-dialog.tsx";
 import { useTranslation } from "../../store/language.tsx";
@@ -97,10 +98,11 @@ function ExportDialog({ chatId, close }: { chatId: string; close: () => void }) 
     setSaving(true);
     setFailed(false);
     try {
-      const { canceled } = await write(chatId, { format, attachmentIds: [...chosen] });
-      if (!canceled) {
+      const saved = await write(chatId, { format, attachmentIds: [...chosen] });
+      if (!saved.canceled) {
         close();
-        store.setNotice(t("export.saved"), false, undefined, "success");
+        const text = `${t("export.saved")} ${isolated(saved.path)}`;
+        store.setNotice(text, false, undefined, "success");
       }
     } catch {
       setFailed(true);
