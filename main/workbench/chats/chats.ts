@@ -15,6 +15,7 @@ import type { ChatRemains, Eraser, GoneChat } from "./chat-remains.ts";
 import type { ChatReports } from "./chat-reports.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { createChatWorkspace } from "./chat-workspace.ts";
+import { refusedWrite } from "./disk/refused-write.ts";
 import { sessionsOf } from "./every-session.ts";
 import { existingFolder } from "./folder-choice.ts";
 import { countFiles, ownFolderOf } from "./own-folder.ts";
@@ -106,7 +107,7 @@ export class Chats {
       );
     } catch (error) {
       if (scope === "scratch") removeEmptyFolder(cwd);
-      throw error;
+      throw refusedWrite(error) ?? error;
     }
     reports.emitChat(id);
     return chat;
@@ -247,7 +248,11 @@ export class Chats {
   #settleFolder(scope: ChatScope, cwd: unknown, chatId: string): string {
     if (scope === "folder") return existingFolder(cwd);
     if (scope === "computer") return homedir();
-    return createChatWorkspace(this.#options.workspaceDirectory, { chatId });
+    try {
+      return createChatWorkspace(this.#options.workspaceDirectory, { chatId });
+    } catch (error) {
+      throw refusedWrite(error) ?? error;
+    }
   }
 }
 

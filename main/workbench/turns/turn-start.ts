@@ -11,6 +11,7 @@ import { isCancellation } from "@zundra/system/limits";
 import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import { SignInRequiredError } from "../accounts/sign-in-required.ts";
 import { removeOtherBackRecords } from "../chats/disk/back-records.ts";
+import { refusedWrite } from "../chats/disk/refused-write.ts";
 import { handoffContext } from "../chats/handoff-context.ts";
 import { type AgentChoice, isNativeAgent } from "../contracts/chat-routing.ts";
 import type { AgentRuntime, RuntimeTurnInput } from "../contracts/runtime-contract.ts";
@@ -24,12 +25,8 @@ import { wayBackAfter } from "./way-back.ts";
 const notRecorded =
   "Zundra couldn't record the state of this chat's folder, without which nothing could be undone.";
 
-function notWritten(what: string, cause: unknown): Error {
-  const isFull = (cause as NodeJS.ErrnoException).code === "ENOSPC";
-  return isFull
-    ? new UserError("local.feedback.diskFull", {}, { cause })
-    : new Error(what, { cause });
-}
+/** Its other refusals are about files of the user. */
+const isFull = (error: unknown) => (error as NodeJS.ErrnoException).code === "ENOSPC";
 
 /** A turn that was saved, and what its agent is to get. */
 export interface AcceptedTurn {
@@ -139,7 +136,8 @@ export class TurnStart {
     const mayWrite = checkpoints.beginTurn(chat.id, cwd, scope, turn.id).then(
       () => void (live.isRecorded = true),
       (error: unknown) => {
-        throw isCancellation(error) ? error : notWritten(notRecorded, error);
+        if (isCancellation(error)) throw error;
+        throw (isFull(error) && refusedWrite(error)) || new Error(notRecorded, { cause: error });
       },
     );
     // Whoever waits for it hears of a failure; there may be nobody.
@@ -234,7 +232,7 @@ export class TurnStart {
     try {
       this.#around.reports.change(chat, { immediate: true, turn });
     } catch (error) {
-      throw notWritten("This message could not be saved.", error);
+      throw refusedWrite(error) ?? new Error("This message could not be saved.", { cause: error });
     }
     return new LiveTurn(chat, turn, runtime);
   }

@@ -216,6 +216,8 @@ export const errors: LanguageCatalog = {
   "feedback.general.body": "Try again, or switch models if this keeps happening.",
   "local.damagedFile": "Some saved data couldn’t be read. It is kept here: {path}",
   "local.feedback.diskFull": "The disk is full. Free up space and try again.",
+  "local.feedback.notWritable":
+    "Zundra can’t write to its own folder. Check the folder’s permissions and try again.",
   "local.feedback.handoff":
     "This chat is too long to continue with this agent. Start a new chat with a summary of what matters.",
 };
