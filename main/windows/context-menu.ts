@@ -22,7 +22,7 @@ export function offerContextMenu(
       : copyMenu(request);
     const { x, y } = request;
     if (items.length > 0 && !contents.isDestroyed()) {
-      await menus.popUp(contents.window, items, { x, y });
+      await menus.popUp(contents.window, items, { x, y }, t("menu.edit"));
     }
   };
   contents.onContextMenu((request) => inBackground(open(request)));

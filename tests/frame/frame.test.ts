@@ -35,7 +35,10 @@ test("the whole sidebar works with the keyboard alone", async () => {
   await press(page, "Enter");
   await chatNamed(page, "New moon").waitFor();
 
-  await chatNamed(page, "New moon").focus();
+  // The menu of a row gives the focus back to the row.
+  await chatNamed(page, "New moon").click({ button: "right" });
+  await press(page, "Escape");
+  expect(await focused(page).innerText()).toBe("New moon");
   await press(page, "ArrowUp", "ArrowUp", "ArrowLeft");
   expect(await chatNamed(page, "Sun").count()).toBe(0);
   await press(page, "ArrowRight", "End", "Tab", "Tab");

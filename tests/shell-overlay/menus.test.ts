@@ -150,9 +150,9 @@ test("a menu that was asked for by a key begins at its first entry", async () =>
   ] as const) {
     const options = `{ bubbles: true, pointerType: "${pointerType}" }`;
     await page.evaluate(`field.dispatchEvent(new PointerEvent("contextmenu", ${options}))`);
-    const closed = menus.popUp(window, [item("One")]);
+    const closed = menus.popUp(window, [item("One")], undefined, "Edit");
     const overlay = await layerPage.overlay();
-    await overlay.getByRole("menu").waitFor();
+    await overlay.getByRole("menu", { name: "Edit" }).waitFor();
     const chosen = overlay.locator("[role=menuitem]:focus");
     expect((await chosen.allTextContents()).join("")).toBe(expected);
     await press("Escape");

@@ -59,13 +59,14 @@ export function createMenus(layer: PageLayer, options: Options): OverlayMenus {
       layer.tell(window, { ...message });
     },
 
-    async popUp(window, items, at) {
+    async popUp(window, items, at, name) {
       const { entries, actions } = createMenuModel(items, words(), surroundings);
       const request: PopUpMenuRequest = {
         type: "pop-up-menu",
         words: words(),
         items: entries,
         ...(at && { at }),
+        ...(name && { name }),
       };
       // A page that goes away takes its menu with it.
       const chosen = await layer.ask(window, { ...request }).catch(() => null);

@@ -9,10 +9,10 @@ export const focusQuietly = (element: Element | null | undefined): void => {
 };
 
 /** Whoever has chosen something for a message goes on writing it. On a phone the keyboard would cover the page. */
-export function afterChoice(anchor: HTMLElement): Element {
+export function afterChoice(opener: Element): Element {
   const isPhone = document.documentElement.dataset.shell === "mobile";
-  const isForMessage = !isPhone && anchor.closest(".composer-tools") !== null;
-  return (isForMessage && document.getElementById("prompt")) || anchor;
+  const isForMessage = !isPhone && opener.closest(".composer-tools") !== null;
+  return (isForMessage && document.getElementById("prompt")) || opener;
 }
 
 /** Moves the focus within a menu, and scrolls the menu so that it shows. */

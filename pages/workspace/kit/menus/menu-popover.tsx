@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { MouseEvent, RefObject } from "react";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../../store/workspace-context.tsx";
@@ -46,11 +46,18 @@ function useExpanded(anchor: HTMLElement) {
   }, [anchor]);
 }
 
+/** What gets the focus back: the anchor, or what had it when a context menu was asked for. */
+function openerOf({ anchor, point }: OpenMenu): Element {
+  const { activeElement, body } = document;
+  const isElsewhere = !activeElement || activeElement === body || activeElement.closest(".popover");
+  return point && !isElsewhere ? activeElement : anchor;
+}
+
 /**
  * Gives every new list the focus once, and again when the row that had it is gone. Whatever closes
- * the menu, the focus goes back to its anchor.
+ * the menu, the focus goes back to where it came from.
  */
-function useMenuFocus(box: RefObject<HTMLElement | null>, list: unknown, anchor: HTMLElement) {
+function useMenuFocus(box: RefObject<HTMLElement | null>, list: unknown, opener: Element) {
   const focused = useRef<unknown>(undefined);
   useLayoutEffect(() => {
     if (focused.current === list && document.activeElement !== document.body) return;
@@ -60,9 +67,9 @@ function useMenuFocus(box: RefObject<HTMLElement | null>, list: unknown, anchor:
   });
   useLayoutEffect(
     () => () => {
-      if (document.activeElement?.closest(".popover")) focusQuietly(anchor);
+      if (document.activeElement?.closest(".popover")) focusQuietly(opener);
     },
-    [anchor],
+    [opener],
   );
 }
 
@@ -84,6 +91,7 @@ function useAction() {
 /** The menu that is open, with the submenu beside it. */
 export function MenuPopover({ menu, close }: { menu: OpenMenu; close: () => void }) {
   const { anchor, items } = menu;
+  const [opener] = useState(() => openerOf(menu));
   const box = useRef<HTMLDivElement>(null);
   const { rows, submenu, path, enter, goBack } = useMenuPath(items);
   const flyout = useFlyout();
@@ -92,7 +100,7 @@ export function MenuPopover({ menu, close }: { menu: OpenMenu; close: () => void
   useMenuPlacement(box, menu, close);
   useMenuClosing(anchor, close);
   useExpanded(anchor);
-  useMenuFocus(box, path, anchor);
+  useMenuFocus(box, path, opener);
 
   const closeFlyout = () => {
     flyout.close();
@@ -112,7 +120,7 @@ export function MenuPopover({ menu, close }: { menu: OpenMenu; close: () => void
     if (!item.keepOpen) {
       // After a click in the sidebar the focus would only leave a mark on the row.
       if (byPointer && anchor.closest(".chat-row, .project-heading")) event.currentTarget.blur();
-      else focusQuietly(afterChoice(anchor));
+      else focusQuietly(afterChoice(opener));
       close();
     }
     void run(item.action);
@@ -121,7 +129,7 @@ export function MenuPopover({ menu, close }: { menu: OpenMenu; close: () => void
   const slider = sliderOf(rows);
 
   const leave = () => {
-    focusQuietly(anchor);
+    focusQuietly(opener);
     close();
   };
 

@@ -7,11 +7,13 @@ import { TypeAhead } from "./type-ahead.ts";
 export function drawPopUpMenu(
   items: readonly MenuEntry[],
   { x, y, byKey = false }: { x: number; y: number; byKey?: boolean },
+  label: string | undefined,
 ): Draw<number> {
   return (surface) => {
     const panels = new MenuPanels(surface);
     closeWhenLeft(surface);
-    panels.show(items, { left: x, right: x, top: y, bottom: y }, { focusFirst: byKey });
+    const anchor = { left: x, right: x, top: y, bottom: y };
+    panels.show(items, anchor, { focusFirst: byKey, ...(label && { label }) });
     surface.onKey = (event) => panels.handleKey(event);
   };
 }

@@ -56,6 +56,7 @@ export interface PopUpMenuRequest {
   items: readonly MenuEntry[];
   /** Where the pointer was last, if absent. */
   at?: { x: number; y: number };
+  name?: string;
 }
 
 interface DialogRequest {

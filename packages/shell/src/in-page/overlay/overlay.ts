@@ -40,7 +40,8 @@ const receivers: Receivers = {
   },
   keys: ({ press }) => pressedInFrame(press),
   "file-answer": (message) => files.receive(message),
-  "pop-up-menu": ({ words, items, at = asked }) => showMenu(words, drawPopUpMenu(items, at)),
+  "pop-up-menu": ({ words, items, at = asked, name }) =>
+    showMenu(words, drawPopUpMenu(items, at, name)),
   "message-box": (request) => stage.showDialog(request.words, drawMessageBox(request)),
   about: (request) => stage.showDialog(request.words, drawAbout(request)),
   chooser: (request) =>
