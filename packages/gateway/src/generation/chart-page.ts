@@ -18,7 +18,7 @@ body { margin: 0; padding: 4px; font: 13px/1.5 system-ui, sans-serif; }
 h1 { margin: 0; font-size: 15px; } [data-inline="true"] h1 { display: none; } h2 { margin: 0; font-size: 13px; }
 p { margin: 2px 0 0; color: var(--quiet); }
 header { display: flex; gap: 12px; justify-content: space-between; align-items: start; margin-bottom: 12px; }
-select { font: inherit; }
+select { padding: 3px 6px; border: 1px solid var(--line); border-radius: 6px; color: inherit; background: transparent; font: inherit; text-transform: capitalize; }
 dl { display: flex; flex-wrap: wrap; gap: 8px 28px; margin: 0 0 16px; }
 dl div { min-width: 90px; } dt { color: var(--quiet); } dd { margin: 0; font-size: 20px; font-weight: 600; }
 dd small { margin-inline-start: 6px; color: var(--quiet); font-size: 12px; font-weight: 400; }
