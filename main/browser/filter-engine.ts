@@ -2,7 +2,7 @@ import { ENGINE_VERSION, FiltersEngine, fullLists, Request } from "@ghostery/adb
 import type { RequestKind } from "@zundra/shell/views";
 import { mkdir, readdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { Worker } from "node:worker_threads";
+import { askThread } from "@zundra/system/ask-thread";
 import { withLimits } from "@zundra/system/limits";
 import { replaceFile } from "@zundra/system/replace-file";
 import { readAtMost } from "../network/read-at-most.ts";
@@ -106,7 +106,8 @@ export async function loadFilterLists(options: FilterListsOptions): Promise<void
   await removeOlder(path);
   if (await useCached(path, use, now)) return;
   const texts = await Promise.all(fullLists.map((address) => download(fetch, address)));
-  const bytes = await parse(texts);
+  // It takes about a second.
+  const bytes = await askThread<Uint8Array>(script, texts, { timeoutMs: parseLimitMs });
   use(new FilterEngine(FiltersEngine.deserialize(bytes)));
   replaceFile(path, bytes);
 }
@@ -148,22 +149,4 @@ async function download(fetch: Fetch, address: string): Promise<string> {
     if (!bytes) throw new Error(`${address} is too long.`);
     return bytes.toString();
   });
-}
-
-/** Takes about a second, so it's done beside the main process. */
-async function parse(texts: string[]): Promise<Uint8Array> {
-  const thread = new Worker(script, { eval: true });
-  try {
-    return await withLimits(
-      { timeoutMs: parseLimitMs },
-      () =>
-        new Promise<Uint8Array>((resolve, reject) => {
-          thread.once("message", resolve);
-          thread.once("error", reject);
-          thread.postMessage(texts, []);
-        }),
-    );
-  } finally {
-    await thread.terminate();
-  }
 }

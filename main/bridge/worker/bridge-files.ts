@@ -1,7 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { settlesWithin } from "@zundra/system/limits";
-import { launch, type OwnedProcess } from "@zundra/system/owned-process";
-import { programFolder } from "@zundra/system/program-folder";
+import { RestingProcess } from "@zundra/system/resting-process";
 import { BridgeError, type FileWorker, type MountGrant } from "../context.ts";
 import script from "./worker-process.ts?script";
 
@@ -24,9 +22,6 @@ interface Waiting {
   reject: (error: BridgeError) => void;
 }
 
-/** The script is too long for a command line, so it comes as the first message. */
-const takeScript = "process.once('message', (script) => (0, eval)(script))";
-const exitMs = 1200;
 /** A folder stays mounted for days, but is seldom asked for anything. */
 const restMs = 60_000;
 
@@ -36,74 +31,43 @@ const restMs = 60_000;
  */
 export class BridgeFiles implements FileWorker {
   readonly #mount: MountGrant;
-  readonly #restMs: number;
+  readonly #process: RestingProcess;
   readonly #waiting = new Map<string, Waiting>();
-  #process: OwnedProcess | undefined;
-  #closing: Promise<void> | undefined;
-  #rest: NodeJS.Timeout | undefined;
 
   /** What changes in `mount` holds from the next call on. */
   constructor(mount: MountGrant, idleMs = restMs) {
     this.#mount = mount;
-    this.#restMs = idleMs;
+    this.#process = new RestingProcess({
+      script,
+      place: () => {
+        const { PATH, SystemRoot, windir } = process.env;
+        const onWindows = { SystemRoot, windir, NoDefaultCurrentDirectoryInExePath: "1" };
+        return { cwd: mount.root, env: { PATH, ...(process.platform === "win32" && onWindows) } };
+      },
+      restMs: idleMs,
+      onMessage: (answer) => this.#settle(answer as WorkerAnswer),
+      // What they asked for may have been done.
+      onLost: () => {
+        for (const id of this.#waiting.keys()) this.#settle({ id, ok: false, error: "offline" });
+      },
+    });
   }
 
   async call(method: string, args: Readonly<Record<string, unknown>> = {}): Promise<unknown> {
-    if (this.#closing) throw new BridgeError("offline");
-    clearTimeout(this.#rest);
-    const { child } = (this.#process ??= this.#start());
+    if (this.#process.isClosed) throw new BridgeError("offline");
     const { root, identity, policy } = this.#mount;
     const id = randomUUID();
+    const call: WorkerCall = { id, method, mount: { root, identity, policy }, args };
+    this.#process.ask(call, (error) => {
+      if (error) this.#settle({ id, ok: false, error: "offline" });
+    });
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { rows: [], resolve, reject });
-      const call: WorkerCall = { id, method, mount: { root, identity, policy }, args };
-      child.send(call, (error) => {
-        if (error) this.#settle({ id, ok: false, error: "offline" });
-      });
     });
   }
 
   close(): Promise<void> {
-    this.#closing ??= this.#end();
-    return this.#closing;
-  }
-
-  async #end(): Promise<void> {
-    clearTimeout(this.#rest);
-    const worker = this.#process;
-    if (!worker) return;
-    if (worker.child.connected) worker.child.disconnect();
-    if (!(await settlesWithin(worker.exited, exitMs))) await worker.stop();
-  }
-
-  #start(): OwnedProcess {
-    const { PATH, SystemRoot, windir } = process.env;
-    const onWindows = { SystemRoot, windir, NoDefaultCurrentDirectoryInExePath: "1" };
-    const worker = launch(process.execPath, ["-e", takeScript, programFolder], {
-      cwd: this.#mount.root,
-      env: { PATH, ...(process.platform === "win32" && onWindows) },
-      messages: true,
-    });
-    worker.stdout.resume();
-    worker.stderr.resume();
-    worker.child.on("message", (answer) => this.#settle(answer as WorkerAnswer));
-    worker.child.send(script, () => {});
-    void worker.exited.finally(() => this.#ended(worker));
-    return worker;
-  }
-
-  /** Nobody needs the worker now; the next call starts another. */
-  #pause(): void {
-    const worker = this.#process;
-    this.#process = undefined;
-    if (worker?.child.connected) worker.child.disconnect();
-  }
-
-  #ended(worker: OwnedProcess): void {
-    if (this.#process !== worker) return;
-    this.#process = undefined;
-    // What they asked for may have been done.
-    for (const id of this.#waiting.keys()) this.#settle({ id, ok: false, error: "offline" });
+    return this.#process.close();
   }
 
   #settle(answer: WorkerAnswer): void {
@@ -114,10 +78,7 @@ export class BridgeFiles implements FileWorker {
       return;
     }
     this.#waiting.delete(answer.id);
-    if (this.#waiting.size === 0 && !this.#closing) {
-      clearTimeout(this.#rest);
-      this.#rest = setTimeout(() => this.#pause(), this.#restMs).unref();
-    }
+    if (this.#waiting.size === 0) this.#process.rest();
     if (answer.ok) caller.resolve(withRows(answer.value, caller.rows));
     else caller.reject(new BridgeError(answer.error));
   }

@@ -1,5 +1,4 @@
-import { Worker } from "node:worker_threads";
-import { withLimits } from "@zundra/system/limits";
+import { askThread } from "@zundra/system/ask-thread";
 import { cannotClean, type CleaningRules } from "./cleaning.ts";
 import type { CleaningAnswer, CleaningOrder } from "./cleaning-thread.ts";
 import script from "./cleaning-thread.ts?script";
@@ -17,25 +16,12 @@ export async function cleanShareFile(
   rules: CleaningRules,
   timeoutMs = patienceMs,
 ): Promise<Buffer> {
-  const thread = new Worker(script, {
-    eval: true,
-    resourceLimits: { maxOldGenerationSizeMb: 1024 },
+  const order: CleaningOrder = { mime, bytes, rules };
+  const limits = { timeoutMs, memoryMb: 1024 };
+  const answer = await askThread<CleaningAnswer>(script, order, limits).catch((cause: unknown) => {
+    throw new Error(cannotClean, { cause });
   });
-  try {
-    const limits = { timeoutMs, timeoutMessage: cannotClean };
-    const answer = await withLimits(limits, () => ask(thread, { mime, bytes, rules }));
-    if ("error" in answer) throw new Error(answer.error);
-    const { buffer, byteOffset, length } = answer.bytes;
-    return Buffer.from(buffer, byteOffset, length);
-  } finally {
-    await thread.terminate();
-  }
+  if ("error" in answer) throw new Error(answer.error);
+  const { buffer, byteOffset, length } = answer.bytes;
+  return Buffer.from(buffer, byteOffset, length);
 }
-
-/** A thread that fails had too little memory. */
-const ask = (thread: Worker, order: CleaningOrder): Promise<CleaningAnswer> =>
-  new Promise((resolve, reject) => {
-    thread.once("message", resolve);
-    thread.once("error", (cause) => reject(new Error(cannotClean, { cause })));
-    thread.postMessage(order, []);
-  });

@@ -1,5 +1,7 @@
-import { parentPort, workerData } from "node:worker_threads";
+import { parentPort } from "node:worker_threads";
 import { digestOfFolder } from "./pages-digest.ts";
 
 // A failure ends the thread, which tells it to whoever waits.
-void digestOfFolder(workerData as string).then((digest) => parentPort?.postMessage(digest, []));
+parentPort?.once("message", (folder: string) => {
+  void digestOfFolder(folder).then((digest) => parentPort?.postMessage(digest, []));
+});

@@ -1,13 +1,13 @@
 import { constants, existsSync, lstatSync, realpathSync } from "node:fs";
 import { mkdir, mkdtemp, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { Worker } from "node:worker_threads";
 import {
   checkUiVersion,
   MAX_UI_ARCHIVE,
   type OtaManifest,
   supportsBridge,
 } from "@zundra/protocol/ui-bundle";
+import { askThread } from "@zundra/system/ask-thread";
 import { readCheckedFile } from "@zundra/system/read-file";
 import { sha256 } from "@zundra/system/sha256";
 import type { PageBundle } from "../../../windows/page-loader.ts";
@@ -37,8 +37,9 @@ export class InstalledPages {
   async checked(version: string): Promise<PageBundle> {
     const manifest = this.#manifestOf(version);
     const pages = this.folderOf(version);
-    // The start of the program waits for it, so the archive stays packed.
-    if ((await digestInThread(pages)) !== manifest.filesSha256) {
+    // The start of the program waits for it, so the archive stays packed, and a thread looks at the files
+    // while the main one makes the services.
+    if ((await askThread<string>(script, pages)) !== manifest.filesSha256) {
       throw new Error("Installed UI files differ from the signed release");
     }
     const assistantPath = join(pages, "assistant.html");
@@ -120,16 +121,6 @@ export class InstalledPages {
       await rm(staging, { recursive: true, force: true });
     }
   }
-}
-
-/** Beside the main thread, which has all services to make meanwhile. */
-function digestInThread(folder: string): Promise<string> {
-  const thread = new Worker(script, { eval: true, workerData: folder });
-  return new Promise((resolve, reject) => {
-    thread.once("message", resolve);
-    thread.once("error", reject);
-    thread.once("exit", () => reject(new Error("Nobody looks at the installed pages any more.")));
-  });
 }
 
 export const isArchiveOf = (manifest: OtaManifest, archive: Buffer): boolean =>
