@@ -74,6 +74,15 @@ test.each([
   );
 });
 
+test("a goal pauses when it has used up its turns", async () => {
+  const runner = open();
+  runner.begin("chat", { objective: "o", maxIterations: 2 });
+  await endTurn(runner);
+  await endTurn(runner);
+  expect(shown()).toEqual(["Goal iteration 2/2: continue toward objective"]);
+  expect(runner.get("chat")?.status).toBe("paused");
+});
+
 test.each([
   [undefined, 8],
   [0.6, 8],

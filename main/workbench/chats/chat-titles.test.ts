@@ -62,6 +62,14 @@ test("a name that the user gave stays, and an agent's own account is not Google'
   expect(gemini.requests).toHaveLength(1);
 });
 
+test("a name that the user gave before the first message stays, too", async () => {
+  const { chats, settings, turns } = bench.workbench;
+  const { id } = chats.create();
+  await settings.update(id, { title: "Mine" });
+  const { chat } = await turns.send(id, { text: "Hello" });
+  expect(chat.title).toBe("Mine");
+});
+
 test("an older title that doesn't fit is replaced when the chat is opened", async () => {
   gemini.script("天气", [{ failure: { status: 500 } }]);
   const chat = await chatThatBeginsWith("今天天气怎么样");

@@ -216,6 +216,17 @@ test("a further message waits for a turn that has just begun, unless that is sto
   ]);
 });
 
+test("a queued message with a file doesn't join the running turn, which would lose the file", async () => {
+  const { files, queue, steering } = bench.workbench;
+  const plan = { name: "plan.txt", bytes: Buffer.from("Plan") };
+  const attachments = await files.attachments.attach(chatId, [plan]);
+  playByHand();
+  await send("First");
+  const { id } = queue.enqueue({ chatId, text: "And this", attachments });
+  await expect(steering.steerQueued(chatId, id)).rejects.toThrow("queue");
+  expect(queue.state(chatId).items).toMatchObject([{ id, attachments }]);
+});
+
 test("what was added to a turn that was stopped reaches the agent with the next message", async () => {
   const { steering } = bench.workbench;
   playByHand();

@@ -30,6 +30,7 @@ test.each([
   ["K", "KeyK", 75, "k"],
   ["л", "KeyK", 75, "k"],
   ["х", "BracketLeft", 219, "["],
+  ["[", "Digit5", 53, "["],
   // French keyboards have this letter elsewhere, and write digits with Shift.
   ["a", "KeyQ", 65, "a"],
   ["&", "Digit1", 49, "1"],
