@@ -52,17 +52,11 @@ async function check(name, tool, ...args) {
   count(name, !problem);
 }
 
-async function checkTypes() {
-  for (const name of ["pure", "node", "pages", "page-tests"]) {
-    await check(`types (${name})`, "tsc", "-p", `types/projects/${name}.json`);
-  }
-}
-
 /** They take the cores that the build and the first tests leave idle. */
 const checked = Promise.all([
   check("format", "prettier", "--check", "--log-level", "warn", "."),
   check("lint", "oxlint", "-c", "oxlint.config.mjs", "--type-aware", "--deny-warnings"),
-  checkTypes(),
+  check("types", "tsc", "-b"),
 ]);
 
 try {

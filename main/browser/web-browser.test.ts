@@ -303,7 +303,7 @@ test("what an agent made stays in its tab, asks under its file's name, and leads
   expect(await web.session.mayDo(view, "fullscreen", view.address)).toBe(false);
   expect(page.contents.received("browser:shortcut")).toEqual([[{ id: "made", action: "expand" }]]);
 
-  const file = `${view.address}?${new URLSearchParams({ link: "../beds.html#roses" })}`;
+  const file = `${view.address}?${String(new URLSearchParams({ link: "../beds.html#roses" }))}`;
   view.wantWindow(file, { clicked: false });
   view.wantWindow(news, { clicked: false });
   view.wantWindow(file);

@@ -43,14 +43,15 @@ export function answerServiceCalls(options: ServiceCallsOptions): AnsweredCalls 
       expectStore(url);
       const source = await open(file);
       try {
-        const response = await fetch(url, {
+        const request: RequestInit & { duplex: "half" } = {
           method: "PUT",
           headers,
           body: size > 0 ? streamPart(source, offset, size, { isProven: true }) : "",
           duplex: "half",
           redirect: "error",
           signal,
-        } as RequestInit);
+        };
+        const response = await fetch(url, request);
         await response.body?.cancel();
         return response.status;
       } finally {

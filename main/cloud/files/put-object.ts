@@ -24,14 +24,15 @@ export async function putObject(object: StoredObject): Promise<boolean> {
 }
 
 async function put({ url, headers, body, timeoutMs }: StoredObject): Promise<boolean> {
-  const answer = await fetch(url, {
+  const request: RequestInit & { duplex: "half" } = {
     method: "PUT",
     headers,
     redirect: "error",
     signal: AbortSignal.timeout(timeoutMs),
     body: body(),
     duplex: "half",
-  } as RequestInit);
+  };
+  const answer = await fetch(url, request);
   await answer.body?.cancel();
   const isThereAlready = answer.status === 412;
   return answer.ok || isThereAlready;

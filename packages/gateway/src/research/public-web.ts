@@ -184,12 +184,14 @@ async function askThroughProxy(
 ): Promise<Answer> {
   const named = { "user-agent": readerName, ...headers };
   const response = await fetch(address, { headers: named, signal, redirect: "manual" });
+  // Tests of pages read this file, too, and know another type of this name.
+  const body: unknown = response.body;
   return {
     status: response.status,
     // The answer has been unpacked on the way.
     header: (name) => (name === "content-encoding" ? "" : (response.headers.get(name) ?? "")),
     cookies: response.headers.getSetCookie(),
-    body: response.body ? Readable.fromWeb(response.body as ReadableStream) : Readable.from([]),
+    body: body ? Readable.fromWeb(body as ReadableStream) : Readable.from([]),
   };
 }
 

@@ -152,7 +152,7 @@ async function* events(
 /** A program that the engine starts knows all that the engine knows. */
 async function callFromChild(address: URL, headers: Record<string, string>): Promise<void> {
   const options = JSON.stringify({ method: "POST", headers, body: "{}" });
-  const script = `fetch("${address}", ${options}).then(({ status }) => console.log(status))`;
+  const script = `fetch("${address.href}", ${options}).then(({ status }) => console.log(status))`;
   const child = spawn("node", ["-e", script], { stdio: ["ignore", "pipe", "ignore"] });
   const output: Buffer[] = [];
   child.stdout.on("data", (chunk: Buffer) => output.push(chunk));

@@ -1,6 +1,5 @@
 import type { ServerResponse } from "node:http";
 import { Readable } from "node:stream";
-import type { ReadableStream } from "node:stream/web";
 
 /** Another service's answer, which goes on as it comes. */
 export class PassedOn {
@@ -13,7 +12,7 @@ export class PassedOn {
   send(response: ServerResponse): void {
     const { status, headers, body } = this.#answer;
     response.writeHead(status, { "Content-Type": headers.get("content-type") ?? "text/plain" });
-    if (body) Readable.fromWeb(body as ReadableStream).pipe(response);
+    if (body) Readable.from(body).pipe(response);
     else response.end();
   }
 }
