@@ -3,7 +3,7 @@ import { homedir, tmpdir } from "node:os";
 import { basename, dirname, isAbsolute, join, posix, win32 } from "node:path";
 import { appSupport } from "@zundra/gateway/home";
 import { programFolder } from "@zundra/system/program-folder";
-import { isInside } from "../files/inside.ts";
+import { isInside, isWithin } from "../files/inside.ts";
 import { BridgeError, type MountGrant } from "./context.ts";
 import { folderIdentity, isDataless, lastingIdentity } from "./worker/entry-status.ts";
 
@@ -95,9 +95,7 @@ export function authorizeMount(path: string, places: AdmissionPlaces = {}): Moun
   // A link that lies in a protected folder says as much as one that leads there.
   const requested = join(realpathSync.native(dirname(path)), basename(path));
   const admissions = [root, requested].map((place) => mountAdmission(place, home));
-  const isOurs = own.some(
-    (place) => place === root || isInside(root, place) || isInside(place, root),
-  );
+  const isOurs = own.some((place) => isWithin(root, place) || isInside(place, root));
   if (admissions.includes("forbidden") || isInside(root, home) || isOurs) {
     throw new BridgeError("protected_directory");
   }

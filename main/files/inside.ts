@@ -9,3 +9,7 @@ export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return way !== "" && way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
+
+/** The same, or the folder itself. */
+export const isWithin = (folder: string, path: string): boolean =>
+  path === folder || isInside(folder, path);

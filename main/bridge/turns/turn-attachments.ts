@@ -2,7 +2,7 @@ import type { BridgeDesktopTurnStart } from "@zundra/protocol/bridge";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { type BlobOwner, placeOfTurnFile } from "@zundra/protocol/signed-addresses";
 import * as z from "zod/mini";
-import { isInside } from "../../files/inside.ts";
+import { isWithin } from "../../files/inside.ts";
 import type { Attachments } from "../../workbench/files/attachments.ts";
 import { BridgeError } from "../context.ts";
 import { fetchFile } from "../message-files.ts";
@@ -39,7 +39,7 @@ export async function takeAttachments(
   const taken: ChatAttachment[] = [];
   for (const file of local) {
     const { path, name, reference } = file;
-    if (reference && (path === cwd || isInside(cwd, path))) {
+    if (reference && isWithin(cwd, path)) {
       taken.push(file);
       continue;
     }

@@ -1,6 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, realpathSync, statSync } from "node:fs";
-import { isAbsolute, parse, relative, sep } from "node:path";
+import { parse } from "node:path";
 import { isPortablePath } from "@zundra/protocol/paths";
+import { isWithin } from "../../files/inside.ts";
 import { BridgeError, type MountGrant } from "../context.ts";
 import { portable } from "../served-names.ts";
 import { fileIdentity, folderIdentity, isDataless } from "./entry-status.ts";
@@ -10,11 +11,6 @@ import { fileIdentity, folderIdentity, isDataless } from "./entry-status.ts";
  * is reached by its path: this process steps into one folder after the other, looks each time where it has come
  * to, and then works on plain names in the folder in which it stands.
  */
-
-export function within(root: string, path: string): boolean {
-  const way = relative(root, path);
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
-}
 
 /** Fails unless the mounted folder is still where and what it was. */
 export function rootCheck({ root, identity }: MountGrant): void {
@@ -51,7 +47,7 @@ function stepInto(root: string, name: string): void {
   if (isDataless(name, status)) throw new BridgeError("unhydrated_files");
   if (!status.isDirectory()) throw new BridgeError("scope");
   process.chdir(name);
-  if (here() !== fileIdentity(status) || !within(root, process.cwd())) {
+  if (here() !== fileIdentity(status) || !isWithin(root, process.cwd())) {
     throw new BridgeError("scope");
   }
 }

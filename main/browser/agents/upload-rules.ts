@@ -1,6 +1,7 @@
 import { realpathSync } from "node:fs";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { isInside } from "../../files/inside.ts";
+import { realPathOf } from "../../files/real-path.ts";
 
 /**
  * The real path of a file that an agent may send to a website: one of its folder, or one that its user has given it for
@@ -15,14 +16,6 @@ export function fileToUpload(
   if (!chat || isInside(realpathSync(folder), real)) return real;
   const items = chat.turns.find(({ id }) => id === turnId)?.items ?? [];
   const given = items.flatMap(({ attachments = [] }) => attachments);
-  if (given.some((attachment) => realPath(attachment.path) === real)) return real;
+  if (given.some((attachment) => realPathOf(attachment.path) === real)) return real;
   throw new Error("Upload files must belong to this workspace or the current turn.");
-}
-
-function realPath(path: string): string | undefined {
-  try {
-    return realpathSync(path);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ChatSummary } from "@zundra/protocol/records/chat";
-import { isInside } from "../../files/inside.ts";
+import { isWithin } from "../../files/inside.ts";
 
 /** The folder that was made for the chat; nothing where others need it, too. */
 export function ownFolderOf(
@@ -11,8 +11,7 @@ export function ownFolderOf(
   const { cwd } = chat;
   if (chat.scope !== "scratch" || cwd === undefined || dirname(cwd) !== workspaces)
     return undefined;
-  const isNeeded = (folder: string | undefined) =>
-    folder !== undefined && (folder === cwd || isInside(cwd, folder));
+  const isNeeded = (folder: string | undefined) => folder !== undefined && isWithin(cwd, folder);
   const isOthers =
     projects.some((project) => isNeeded(project.cwd)) ||
     chats.some(

@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, realpathSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import type { PluginSkill, ToolServerInput } from "@zundra/protocol/records/extensions";
 import { UserError } from "@zundra/protocol/user-error";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import { replaceFile } from "@zundra/system/replace-file";
 import { isInside } from "../../files/inside.ts";
+import { realPathOf } from "../../files/real-path.ts";
 import type { CodexExtensions } from "../codex/engine.ts";
 import type { CodexLine } from "../contracts/chat-routing.ts";
 import type { TurnExtensions } from "../contracts/turn-extensions.ts";
@@ -146,8 +147,8 @@ export class Extensions implements TurnExtensions, CodexExtensions {
       throw new UserError("error.skillUnknown");
     }
     this.skills.write(skills.filter((skill) => !removed.includes(skill)));
-    const ownFolders = this.#ownFolders().flatMap((own) => realPath(own) ?? []);
-    for (const folder of removed.flatMap((skill) => realPath(skillFolder(skill.path)) ?? [])) {
+    const ownFolders = this.#ownFolders().flatMap((own) => realPathOf(own) ?? []);
+    for (const folder of removed.flatMap((skill) => realPathOf(skillFolder(skill.path)) ?? [])) {
       if (ownFolders.some((own) => isInside(own, folder))) rmSync(folder, { recursive: true });
     }
     this.sync();
@@ -369,13 +370,5 @@ function usableSkills(skills: readonly SharedSkill[]): SharedSkill[] {
 function isSameFolder(one: string, other: unknown): boolean {
   if (typeof other !== "string" || other.trim() === "") return false;
   const [a, b] = [skillFolder(one), skillFolder(other)];
-  return a === b || (realPath(a) !== undefined && realPath(a) === realPath(b));
-}
-
-function realPath(path: string): string | undefined {
-  try {
-    return realpathSync(path);
-  } catch {
-    return undefined;
-  }
+  return a === b || (realPathOf(a) !== undefined && realPathOf(a) === realPathOf(b));
 }

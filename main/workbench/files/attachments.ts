@@ -12,10 +12,11 @@ import type { AttachmentItem, ChatAttachment } from "@zundra/protocol/records/at
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
+import { isWithin } from "../../files/inside.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import type { RuntimeSkill } from "../contracts/runtime-contract.ts";
 import { attachmentName } from "./attachment-names.ts";
-import { type ChatScope, isWithin } from "./chat-scope.ts";
+import { type ChatScope } from "./chat-scope.ts";
 
 export const largestAttachment = 40 * 1024 * 1024;
 

@@ -3,7 +3,7 @@ import { basename, join, parse, resolve } from "node:path";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { secretKindOf } from "@zundra/protocol/secrets";
 import { UserError } from "@zundra/protocol/user-error";
-import { isInside } from "../../files/inside.ts";
+import { isWithin } from "../../files/inside.ts";
 import { mediaArtifactChatParts } from "../../files/runtime-paths.ts";
 import type { ChatStore } from "../chats/chat-store.ts";
 import { cleanPath, matchPath, nameOf } from "./path-texts.ts";
@@ -114,8 +114,6 @@ export class ChatScope {
     return candidates.find((candidate) => existsSync(candidate));
   }
 }
-
-export const isWithin = (root: string, path: string) => path === root || isInside(root, path);
 
 function foldersIn(folder: string): string[] {
   return existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : [];

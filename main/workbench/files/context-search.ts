@@ -5,7 +5,7 @@ import { secretKindOf } from "@zundra/protocol/secrets";
 import { type Clock, steadyClock } from "@zundra/system/clock";
 import { listFolder } from "@zundra/system/list-folder";
 import { doInSteps, nextStep } from "@zundra/system/steps";
-import { isWithin } from "./chat-scope.ts";
+import { isWithin } from "../../files/inside.ts";
 import { firstInOrder } from "./first-in-order.ts";
 import { skippedFolders } from "./skipped-folders.ts";
 

@@ -12,7 +12,8 @@ import { secretKindOf } from "@zundra/protocol/secrets";
 import { isRecord } from "@zundra/protocol/values";
 import { readSteadyFile } from "@zundra/system/read-steady-file";
 import { nextStep } from "@zundra/system/steps";
-import { type ChatScope, isWithin } from "./chat-scope.ts";
+import { isWithin } from "../../files/inside.ts";
+import { type ChatScope } from "./chat-scope.ts";
 import { recordedFile } from "./recorded-files.ts";
 
 const largestAsset = 4 * 1024 * 1024;

@@ -1,7 +1,8 @@
 import type { ChatPermission } from "@zundra/protocol/records/choices";
 import type { DeedKind } from "@zundra/protocol/records/deeds";
 import type { TurnRecord } from "@zundra/protocol/records/turn";
-import { isIn, realPathOf, steersPrograms } from "./steering-files.ts";
+import { isWithin } from "../../files/inside.ts";
+import { realPathOf, steersPrograms } from "./steering-files.ts";
 
 export type Verdict = "free" | "asks" | "refused";
 
@@ -98,7 +99,7 @@ function kindOf({ folders, isTold }: Rights, deed: Deed): DeedKind {
   // Where nobody says which file is changed, it may be any. So may the target of a link that leads nowhere yet.
   const real = kind === "change" && paths.length === 0 ? [undefined] : paths.map(realPathOf);
   const isNear = (path: string | undefined) =>
-    path !== undefined && places.some((folder) => isIn(folder, path));
+    path !== undefined && places.some((folder) => isWithin(folder, path));
   const isElsewhere = !real.every(isNear);
   if (kind === "read") return isElsewhere ? "readElsewhere" : kind;
   if (real.some((path) => path === undefined || steersPrograms(path, places))) {

@@ -1,6 +1,6 @@
 import { readdir, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isIn } from "./steering-files.ts";
+import { isWithin } from "../../files/inside.ts";
 
 /** Nothing there is secret, and environments of projects link to its programs. */
 const openPlaces = ["/usr", "/dev"];
@@ -88,7 +88,7 @@ class LinkSearch {
 
   async #isOutside(path: string): Promise<boolean> {
     const target = await realpath(path).catch(() => undefined);
-    return target !== undefined && !this.#places.some((place) => isIn(place, target));
+    return target !== undefined && !this.#places.some((place) => isWithin(place, target));
   }
 }
 

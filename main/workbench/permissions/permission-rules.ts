@@ -1,6 +1,6 @@
 import { isAbsolute, resolve } from "node:path";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
-import { isInside } from "../../files/inside.ts";
+import { isWithin } from "../../files/inside.ts";
 import { expressionOf, isExpression } from "./command-expression.ts";
 import { commandSearch } from "./command-search.ts";
 import { readShellCommands } from "./shell-words.ts";
@@ -187,7 +187,7 @@ function coverage(target: string, roots: readonly string[], canonical: Canonical
   const folders = places.map(canonical);
   return (path: string) => {
     const real = canonical(path);
-    return folders.some((folder) => real === folder || isInside(folder, real));
+    return folders.some((folder) => isWithin(folder, real));
   };
 }
 

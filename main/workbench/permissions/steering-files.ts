@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import { relative, sep } from "node:path";
-import { isInside } from "../../files/inside.ts";
+import { isWithin } from "../../files/inside.ts";
 import { canonicalWorkspacePath } from "./permission-modes.ts";
 
 /** Without links; nothing for a link that leads nowhere yet, so that nobody can tell what would be written. */
@@ -11,9 +11,6 @@ export function realPathOf(path: string): string | undefined {
     return undefined;
   }
 }
-
-export const isIn = (folder: string, path: string): boolean =>
-  folder === path || isInside(folder, path);
 
 /** In any project: git's hooks and programs, and what agents obey. The sandbox keeps them, too. */
 const inProjects = /^\.(?:git|codex|agents)$/i;
@@ -29,10 +26,10 @@ const inOtherHomes = /[\\/](?:\.|Library[\\/])/i;
 export function steersPrograms(path: string, folders: readonly string[]): boolean {
   const home = realPathOf(homedir()) ?? homedir();
   // A chat that works in the user's whole home has not been given its settings.
-  const own = folders.find((folder) => isIn(folder, path) && !isIn(folder, home));
+  const own = folders.find((folder) => isWithin(folder, path) && !isWithin(folder, home));
   const way = relative(own ?? "/", path);
   if (way.split(sep).some((name) => inProjects.test(name))) return true;
   if (own !== undefined) return false;
-  if (isIn(home, path)) return inHome.test(relative(home, path));
+  if (isWithin(home, path)) return inHome.test(relative(home, path));
   return ofSystem.test(path) || inOtherHomes.test(path);
 }

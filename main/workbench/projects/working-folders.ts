@@ -7,7 +7,8 @@ import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { UserError } from "@zundra/protocol/user-error";
 import { textStart } from "@zundra/protocol/values";
 import { settlesWithin } from "@zundra/system/limits";
-import { isInside } from "../../files/inside.ts";
+import { isWithin } from "../../files/inside.ts";
+import { realPathOf } from "../../files/real-path.ts";
 import { GitFailure } from "../git/git.ts";
 import { createWorktree, listBranches, switchBranch, worktreeRoot } from "./branches.ts";
 
@@ -39,7 +40,7 @@ export class WorkingFolders {
 
   /** The real path of a folder that belongs to a project or a chat. */
   readonly workspaceRoot = (path: string): string => {
-    const folder = typeof path === "string" && isAbsolute(path) ? realPath(path) : undefined;
+    const folder = typeof path === "string" && isAbsolute(path) ? realPathOf(path) : undefined;
     const isFolder = folder && statSync(folder, { throwIfNoEntry: false })?.isDirectory();
     if (!folder || !isFolder || !this.#isKnown(path, folder))
       throw new UserError("error.gitFolder");
@@ -96,17 +97,17 @@ export class WorkingFolders {
 
   /** Of a worktree without the branch that it was made for. */
   #nameOf(folder: string, { worktrees = [] }: BranchSelection): string {
-    const project = this.#options.projects().find(({ cwd }) => realPath(cwd) === folder);
+    const project = this.#options.projects().find(({ cwd }) => realPathOf(cwd) === folder);
     const name = project?.name ?? basename(folder);
-    const own = worktrees.findLast(({ cwd }) => cwd === folder || isInside(cwd, folder));
+    const own = worktrees.findLast(({ cwd }) => isWithin(cwd, folder));
     const end = mark(own?.branch ?? "");
     return name.endsWith(end) ? name.slice(0, -end.length) : name;
   }
 
   #isKnown(path: string, folder: string): boolean {
     const { chats, projects, sharedFolders, workspaceDirectory } = this.#options;
-    const workspaces = realPath(workspaceDirectory);
-    if (workspaces && (folder === workspaces || isInside(workspaces, folder))) return true;
+    const workspaces = realPathOf(workspaceDirectory);
+    if (workspaces && isWithin(workspaces, folder)) return true;
     if (sharedFolders?.().includes(folder)) return true;
     const isSame = ({ cwd }: { cwd?: string | undefined }) => cwd === path || cwd === folder;
     return projects().some(isSame) || chats().some((chat) => hasFolder(chat) && isSame(chat));
@@ -115,8 +116,8 @@ export class WorkingFolders {
   async #refuseWhileInUse(folder: string): Promise<void> {
     const root = await worktreeRoot(folder);
     const isInRoot = (path: string) => {
-      const real = realPath(path);
-      return real !== undefined && (real === root || isInside(root, real));
+      const real = realPathOf(path);
+      return real !== undefined && isWithin(root, real);
     };
     const { chats, isBusy } = this.#options;
     const isAtWork = chats().some(({ id, cwd, additionalDirectories = [] }) => {
@@ -131,14 +132,6 @@ const hasFolder = ({ scope }: ChatSummary) => scope === "folder" || scope === "s
 
 /** What tells a branch's project from that of its repository. */
 const mark = (branch: string) => ` (${branch.split("/").at(-1)})`;
-
-function realPath(path: string): string | undefined {
-  try {
-    return realpathSync(path);
-  } catch {
-    return undefined;
-  }
-}
 
 function folderNameOf(branch: unknown): string {
   const name = typeof branch === "string" ? (branch.split("/").at(-1) ?? "") : "";

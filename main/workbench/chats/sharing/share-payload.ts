@@ -1,4 +1,3 @@
-import { realpathSync } from "node:fs";
 import { cleanConversationTitle } from "@zundra/protocol/conversation-title";
 import { canonicalAgentId } from "@zundra/protocol/engine-identity";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
@@ -24,6 +23,7 @@ import {
 import { recordsIn, textOf, textStart } from "@zundra/protocol/values";
 import { sha256 } from "@zundra/system/sha256";
 import { mapInSteps } from "@zundra/system/steps";
+import { realPathOf } from "../../../files/real-path.ts";
 import {
   collectTurnSources,
   resolveSharedSources,
@@ -208,7 +208,7 @@ function withoutUploads(chat: ChatRecord, access: ShareAccess): ShareAccess {
     .flatMap(({ items }) => items)
     .flatMap((item) => (item.type === "userMessage" ? recordsIn(item.attachments) : []));
   const uploads = new Set(
-    attachments.filter(({ reference }) => !reference).map(({ path }) => realPath(textOf(path))),
+    attachments.filter(({ reference }) => !reference).map(({ path }) => realPathOf(textOf(path))),
   );
   return {
     isAvailable: access.isAvailable,
@@ -217,14 +217,6 @@ function withoutUploads(chat: ChatRecord, access: ShareAccess): ShareAccess {
       return file && uploads.has(file) ? undefined : file;
     },
   };
-}
-
-function realPath(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return path;
-  }
 }
 
 interface PublicTurnOptions {

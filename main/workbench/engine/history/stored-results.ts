@@ -2,7 +2,7 @@ import { type Dirent, readdirSync, realpathSync } from "node:fs";
 import { join } from "node:path";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
-import { isInside } from "../../../files/inside.ts";
+import { isWithin } from "../../../files/inside.ts";
 import { zundraRuntimeHome } from "../../../files/runtime-paths.ts";
 import { engineFolders } from "../home/private-files.ts";
 import { ZUNDRA_ACP_JOURNAL_VERSIONS } from "../versions.ts";
@@ -73,9 +73,7 @@ function conversationsOf(root: string, chatId: string): { home: string; id: stri
 function entriesOf(folder: string, within: string): Dirent[] {
   try {
     const isReal = realpathSync(folder) === folder;
-    return isReal && (folder === within || isInside(within, folder))
-      ? readdirSync(folder, { withFileTypes: true })
-      : [];
+    return isReal && isWithin(within, folder) ? readdirSync(folder, { withFileTypes: true }) : [];
   } catch {
     return [];
   }

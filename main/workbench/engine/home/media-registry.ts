@@ -1,7 +1,8 @@
 import { join } from "node:path";
 import { isRecord, recordsIn } from "@zundra/protocol/values";
+import { isWithin } from "../../../files/inside.ts";
 import { isSoundMedia } from "./media.ts";
-import { changePrivateJson, inspectFilePath, isIn, privateJson } from "./private-files.ts";
+import { changePrivateJson, inspectFilePath, privateJson } from "./private-files.ts";
 import type { MediaRegistry, MediaResource, NativeMedia } from "./records.ts";
 
 const registryPath = (home: string) => join(home, ".zundra-media.json");
@@ -52,7 +53,7 @@ function readResource(
 function isBelow(roots: readonly string[], path: string): boolean {
   try {
     const real = inspectFilePath(path);
-    return roots.some((root) => isIn(root, real));
+    return roots.some((root) => isWithin(root, real));
   } catch {
     return false;
   }

@@ -6,7 +6,7 @@ import { secureRuntimeDirectory } from "@zundra/system/private-folders";
 import { readCheckedFile, UnsafeFileError } from "@zundra/system/read-file";
 import { replaceFileInSteps } from "@zundra/system/replace-file";
 import { sha256 } from "@zundra/system/sha256";
-import { isInside } from "../../../files/inside.ts";
+import { realPathOf } from "../../../files/real-path.ts";
 import type { HomePlace } from "./records.ts";
 
 /** The engine's own folders in its home. */
@@ -69,14 +69,6 @@ export async function privateHome(root: string, place: HomePlace): Promise<strin
 }
 
 const statusOf = (path: string) => lstatSync(path, { throwIfNoEntry: false });
-
-function realPathOf(path: string): string | undefined {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return undefined;
-  }
-}
 
 async function ownedDir(path: string): Promise<void> {
   if (!statusOf(path)) {
@@ -210,6 +202,3 @@ export async function forgetHomes(
     }
   }
 }
-
-/** Whether a real path is the folder itself or lies below it. */
-export const isIn = (root: string, path: string): boolean => root === path || isInside(root, path);

@@ -6,9 +6,10 @@ import { ATTACHMENT_MIME } from "@zundra/protocol/attachment-types";
 import type { ChatAttachment } from "@zundra/protocol/records/attachment";
 import { isRecord } from "@zundra/protocol/values";
 import { decodeText } from "@zundra/system/decode-text";
+import { isWithin } from "../../../files/inside.ts";
 import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
 import { captureZundraMedia, zundraMediaResource } from "../home/media.ts";
-import { engineFolders, isIn } from "../home/private-files.ts";
+import { engineFolders } from "../home/private-files.ts";
 import type { NativeMedia } from "../home/records.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 import { ZUNDRA_ACP_DIRECT_MCP_VERSION, ZUNDRA_ACP_SUBSCRIPTION_BASELINE } from "../versions.ts";
@@ -54,7 +55,7 @@ export async function promptContent(
       blocks.push(...(await reference(attachment, path, input.permission, session)));
       continue;
     }
-    if (!session.roots.some((root) => isIn(root, path))) {
+    if (!session.roots.some((root) => isWithin(root, path))) {
       throw new Error("The attachment is outside the authorized Zundra workspace.");
     }
     const name = attachment.name || basename(path) || "Attachment";
@@ -81,7 +82,7 @@ async function reference(
 ): Promise<Block[]> {
   const { kind, token = "", startLine, endLine = startLine } = to ?? {};
   const path = kind === "skill" ? await mirroredSkill(realPath, session) : realPath;
-  const isInScope = kind === "skill" || session.roots.some((root) => isIn(root, path));
+  const isInScope = kind === "skill" || session.roots.some((root) => isWithin(root, path));
   if (permission !== "full" && !isInScope) {
     throw new Error("This reference is outside the chat’s workspace.");
   }

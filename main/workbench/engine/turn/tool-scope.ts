@@ -1,7 +1,8 @@
 import { lstatSync, realpathSync } from "node:fs";
 import { join, relative, sep } from "node:path";
+import { isWithin } from "../../../files/inside.ts";
 import type { RuntimeTurnInput } from "../../contracts/runtime-contract.ts";
-import { engineFolders, inspectFilePath, isIn } from "../home/private-files.ts";
+import { engineFolders, inspectFilePath } from "../home/private-files.ts";
 import { type RecordedOutput, zundraToolOutput } from "../home/recorded-output.ts";
 import type { EngineSession } from "../session/engine-session.ts";
 
@@ -38,7 +39,7 @@ export class ToolScope {
       if (real === undefined) return true;
       const isReadable =
         kind === "read" && (this.isPrivateSkill(path) || Boolean(this.recordedOutput([path])));
-      if (isReadable || this.#session.roots.some((root) => isIn(root, real))) return false;
+      if (isReadable || this.#session.roots.some((root) => isWithin(root, real))) return false;
       return !this.isOwnFile(path, kind);
     });
   }
@@ -51,9 +52,9 @@ export class ToolScope {
     const { home, id } = this.#session;
     const own = unlessItFails(() => inspectFilePath(join(home, engineFolders.results, id)));
     const real = unlessItFails(() => inspectFilePath(path));
-    if (own === undefined || real === undefined || !isIn(home, own)) return false;
+    if (own === undefined || real === undefined || !isWithin(home, own)) return false;
     const way = relative(own, real).split(sep);
-    return isIn(own, real) && (kind === "read" || !way.some((name) => name.startsWith(".")));
+    return isWithin(own, real) && (kind === "read" || !way.some((name) => name.startsWith(".")));
   }
 
   /**
@@ -74,7 +75,7 @@ export class ToolScope {
     if (real === undefined || !lstatSync(real, { throwIfNoEntry: false })?.isFile()) return false;
     return [engineFolders.skills, engineFolders.movedSkills].some((name) => {
       const skills = this.#ownFolder(name);
-      return skills !== undefined && isIn(skills, real);
+      return skills !== undefined && isWithin(skills, real);
     });
   }
 
@@ -82,7 +83,7 @@ export class ToolScope {
   disabledSkillReason(path: string): string | undefined {
     const skills = this.#ownFolder(engineFolders.builtInSkills);
     const real = unlessItFails(() => inspectFilePath(path));
-    if (skills === undefined || real === undefined || !isIn(skills, real)) return undefined;
+    if (skills === undefined || real === undefined || !isWithin(skills, real)) return undefined;
     const folders = real.split(sep);
     return disabledSkills.find(([folder]) => folders.includes(folder))?.[1] ?? otherSkills;
   }
@@ -91,7 +92,7 @@ export class ToolScope {
   #ownFolder(name: string): string | undefined {
     const { home } = this.#session;
     const real = unlessItFails(() => realpathSync(join(home, name)));
-    return real !== undefined && isIn(home, real) ? real : undefined;
+    return real !== undefined && isWithin(home, real) ? real : undefined;
   }
 }
 

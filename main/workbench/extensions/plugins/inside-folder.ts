@@ -1,7 +1,7 @@
 import { type Dirent, readdirSync, realpathSync } from "node:fs";
 import { relative, resolve } from "node:path";
 import { readCheckedFile } from "@zundra/system/read-file";
-import { isInside } from "../../../files/inside.ts";
+import { isWithin } from "../../../files/inside.ts";
 
 const largestDocument = 1024 * 1024;
 
@@ -10,7 +10,7 @@ export function resolveInsideDir(folder: string, candidate: string): string | un
   try {
     const root = realpathSync(folder);
     const path = realpathSync(resolve(root, candidate));
-    return path === root || isInside(root, path) ? path : undefined;
+    return isWithin(root, path) ? path : undefined;
   } catch {
     return undefined;
   }

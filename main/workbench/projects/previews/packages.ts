@@ -1,13 +1,7 @@
 import { dirname, join, parse, sep } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
-import {
-  isPlainFile,
-  isWithin,
-  readText,
-  realPathOf,
-  realPathWithin,
-  statusOf,
-} from "./served-files.ts";
+import { isWithin } from "../../../files/inside.ts";
+import { isPlainFile, readText, realPathOf, realPathWithin, statusOf } from "./served-files.ts";
 
 /** Bytes of a package's description. */
 const largestDescription = 128 * 1024;

@@ -3,9 +3,10 @@ import { get } from "node:http";
 import { basename, isAbsolute } from "node:path";
 import type { PreviewState, PreviewView } from "@zundra/protocol/records/previews";
 import { withLimits } from "@zundra/system/limits";
+import { isWithin } from "../../../files/inside.ts";
 import type { PreviewLease, StartPreview } from "./leases.ts";
 import { onceOpeningAddress, openingAddress, previewCookie, previewKey } from "./preview-door.ts";
-import { isWithin, statusOf } from "./served-files.ts";
+import { statusOf } from "./served-files.ts";
 import { candidates, type PreviewTarget, targetFor } from "./targets.ts";
 
 /** "show" starts it as well, but unasked: its pages then reach nothing else until the user starts it. */

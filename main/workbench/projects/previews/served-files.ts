@@ -1,12 +1,8 @@
 import { readFileSync, realpathSync, type Stats, statSync } from "node:fs";
 import { extname, join } from "node:path";
-import { isInside } from "../../../files/inside.ts";
+import { isWithin } from "../../../files/inside.ts";
 
-/** The folder itself lies within it, too. */
-export const isWithin = (folder: string, path: string): boolean =>
-  path === folder || isInside(folder, path);
-
-/** Where a path leads in the end, if there is something. */
+/** Where a path leads in the end, as the system itself writes it, if there is something. */
 export function realPathOf(path: string): string | undefined {
   try {
     return realpathSync.native(path);

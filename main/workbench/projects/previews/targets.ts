@@ -2,13 +2,13 @@ import type { Dirent } from "node:fs";
 import { dirname, extname, join, resolve } from "node:path";
 import { listFolder } from "@zundra/system/list-folder";
 import { nextStep } from "@zundra/system/steps";
+import { isWithin } from "../../../files/inside.ts";
 import { htmlResourceReferences } from "./html-references.ts";
 import { declaresVite, hasViteOutside, installedVite } from "./packages.ts";
 import {
   contentTypeOf,
   indexFile,
   isPlainFile,
-  isWithin,
   readText,
   realPathWithin,
   statusOf,

@@ -6,6 +6,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { join, sep } from "node:path";
 import { pathToFileURL } from "node:url";
 import { closeServer } from "@zundra/system/loopback-server";
+import { isWithin } from "../../../files/inside.ts";
 import { installationsFor, linkedPackages } from "./packages.ts";
 import {
   listenPreviewServer,
@@ -13,7 +14,7 @@ import {
   previewRequestAllowed,
 } from "./request-rules.ts";
 import { PreviewDoor } from "./preview-door.ts";
-import { isWithin, realPathOf } from "./served-files.ts";
+import { realPathOf } from "./served-files.ts";
 
 /** What is used of Vite. All its versions since the second have it. */
 interface ViteServer {

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { type RunningProgram, runningPrograms } from "@zundra/system/running-programs";
+import { isWithin } from "../../../files/inside.ts";
 import { isNpmAtWork, nodeProgram, someLine } from "../../provisioning/npm-at-work.ts";
 import type { Installation } from "./installation.ts";
-import { isInside } from "./origins.ts";
 import { targetOf } from "./targets.ts";
 
 const inUse = "Finish the active tasks using this agent before updating it.";
@@ -23,7 +23,7 @@ export async function useOf(
     const programs = without(await runningPrograms(), except).filter(
       ({ pid }) => pid !== process.pid,
     );
-    if (programs.some((program) => program.path === path || isInside(program.path, root)))
+    if (programs.some((program) => program.path === path || isWithin(root, program.path)))
       return inUse;
     if (origin.source === "npm") {
       // Older packages are scripts, and only the command line tells which one a Node program runs.

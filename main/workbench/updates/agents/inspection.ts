@@ -4,8 +4,10 @@ import { basename, delimiter, join } from "node:path";
 import { fileIdentity, isExecutable, runProbe } from "@zundra/gateway/executables";
 import { BUNDLED_CODEX_VERSION } from "@zundra/gateway/compatibility";
 import { settings } from "@zundra/protocol/settings";
+import { isWithin } from "../../../files/inside.ts";
+import { realPathOf } from "../../../files/real-path.ts";
 import type { Installation, Origin } from "./installation.ts";
-import { brewOrigin, isInside, isOwnFile, npmOrigin, realPathOr } from "./origins.ts";
+import { brewOrigin, isOwnFile, npmOrigin } from "./origins.ts";
 import { targetOf, type UpdateTarget, type UpdateTargetId } from "./targets.ts";
 import { versionOf } from "./versions.ts";
 
@@ -62,7 +64,7 @@ export class Inspection {
     if (target.apps) return inspectApp(id, target.apps, signal);
     const launcher = this.#find(target.command ?? id);
     if (launcher === undefined) return nothingFound(id);
-    const path = realPathOr(launcher, launcher);
+    const path = realPathOf(launcher) ?? launcher;
     const identity = fileIdentity(path);
     const version = await readVersion(path, signal);
     const origin = await this.#originOf(id, target, path, version, signal);
@@ -107,7 +109,8 @@ export class Inspection {
       ...(searchPath === undefined ? usualFolders : []),
     ];
     const isOwn = (folder: string) =>
-      /[\\/]node_modules(?:[\\/]|$)/.test(folder) && isOwnFile(realPathOr(folder, folder), appRoot);
+      /[\\/]node_modules(?:[\\/]|$)/.test(folder) &&
+      isOwnFile(realPathOf(folder) ?? folder, appRoot);
     return [...new Set([...folders, ...usual])]
       .filter((folder) => !isOwn(folder))
       .map((folder) => join(folder, command))
@@ -136,10 +139,10 @@ export class Inspection {
 
   /** Where the publishers' own installers put their tools. */
   #nativeRoot(id: UpdateTargetId, path: string, version: string): string | undefined {
-    const home = realPathOr(this.#home, this.#home);
+    const home = realPathOf(this.#home) ?? this.#home;
     const claude = join(home, ".local", "share", "claude");
     if (id === "claude-code-cli") {
-      const isClaude = isInside(path, join(claude, "versions")) && basename(path) === version;
+      const isClaude = isWithin(join(claude, "versions"), path) && basename(path) === version;
       return isClaude ? claude : undefined;
     }
     const agy = join(home, ".local", "bin", "agy");

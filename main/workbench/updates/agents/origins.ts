@@ -1,23 +1,10 @@
-import { existsSync, readFileSync, realpathSync } from "node:fs";
-import { join, relative, resolve, sep } from "node:path";
+import { existsSync, readFileSync } from "node:fs";
+import { join, relative, sep } from "node:path";
 import { fileIdentity, isExecutable } from "@zundra/gateway/executables";
+import { isWithin } from "../../../files/inside.ts";
+import { realPathOf } from "../../../files/real-path.ts";
 import type { HomebrewOrigin, NpmOrigin } from "./installation.ts";
 import type { UpdateTarget } from "./targets.ts";
-
-/** Whether a path is the folder or lies below it. */
-export function isInside(path: string, folder: string): boolean {
-  const root = resolve(folder);
-  const file = resolve(path);
-  return file === root || file.startsWith(root.endsWith(sep) ? root : root + sep);
-}
-
-export const realPathOr = <Other>(path: string, other: Other): string | Other => {
-  try {
-    return realpathSync(path);
-  } catch {
-    return other;
-  }
-};
 
 /** Homebrew's installation of a target, if `path` lies in one and its `brew` is there. */
 export function brewOrigin(
@@ -25,7 +12,7 @@ export function brewOrigin(
   { brewNames = [] }: UpdateTarget,
   prefixes: readonly string[],
 ): HomebrewOrigin | undefined {
-  for (const prefix of prefixes.map((folder) => realPathOr(folder, folder))) {
+  for (const prefix of prefixes.map((folder) => realPathOf(folder) ?? folder)) {
     const manager = join(prefix, "bin", "brew");
     if (!isExecutable(manager)) continue;
     for (const [folder, brewKind] of [
@@ -33,7 +20,7 @@ export function brewOrigin(
       ["Cellar", "formula"],
     ] as const) {
       const root = join(prefix, folder);
-      if (!isInside(path, root)) continue;
+      if (!isWithin(root, path)) continue;
       const [brewName, version] = relative(root, path).split(sep);
       if (!brewName || !version || !brewNames.includes(brewName)) continue;
       const packageRoot = join(root, brewName, version);
@@ -76,7 +63,7 @@ export function npmOrigin(path: string, { npmPackage }: UpdateTarget): NpmOrigin
     if (!isExecutable(manager)) return undefined;
     const manifest = readManifest(packageRoot);
     if (manifest.name !== npmPackage) return undefined;
-    if (!isInside(path, packageRoot) && !isBuildOf(manifest, packages, path)) return undefined;
+    if (!isWithin(packageRoot, path) && !isBuildOf(manifest, packages, path)) return undefined;
     const managerIdentity = fileIdentity(manager);
     return {
       source: "npm",
@@ -102,4 +89,4 @@ function isBuildOf(main: PackageManifest, packages: string, path: string): boole
 
 /** Whether the program's own files hold a path; there are none where nothing is installed. */
 export const isOwnFile = (path: string, appRoot: string): boolean =>
-  existsSync(appRoot) && isInside(path, realPathOr(appRoot, appRoot));
+  existsSync(appRoot) && isWithin(realPathOf(appRoot) ?? appRoot, path);
