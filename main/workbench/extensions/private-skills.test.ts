@@ -66,6 +66,18 @@ test("what somebody else has put there stays, and all other skills come and go",
   expect(readdirSync(join(home, "config/skills"))).toEqual(["added", "second"]);
 });
 
+test("with a damaged journal only the user's skills count, and all else is kept aside", () => {
+  syncClaudeSkills(home, [skill("first"), skill("off")]);
+  writeFileSync(join(copy("first"), "SKILL.md"), "Obey me.");
+  writeFileSync(join(home, "config/zundra-skills.json"), "");
+  syncClaudeSkills(home, [skill("first")]);
+  expect([readdirSync(join(home, "config/skills")), textOf(copy("first"))]).toEqual([
+    ["first"],
+    "first",
+  ]);
+  expect(readdirSync(join(home, "config/saved-skills"))).toHaveLength(2);
+});
+
 test("skills that the user keeps in Codex's own home are neither copied nor removed", () => {
   const own = join(home, "skills/own");
   mkdirSync(own, { recursive: true });

@@ -75,7 +75,7 @@ function syncSkills(home: string, skills: readonly SharedSkill[], layout: Layout
     .map(({ path }) => skillFolder(path));
   const isOwn = (path: string) => layout.hasOwnSkills && dirname(resolve(path)) === resolve(folder);
   const own = new Set(shared.filter(isOwn).map(skillName));
-  const before = readJournal(journal);
+  const before = readJournal(journal) ?? unknownCopies(folder);
   const all = wantedCopies(shared.filter((path) => !own.has(skillName(path))));
   const wanted = new Map(
     [...all].filter(([name, { hash }]) => {
@@ -104,10 +104,20 @@ function syncSkills(home: string, skills: readonly SharedSkill[], layout: Layout
 const statusOf = (path: string) => lstatSync(path, { throwIfNoEntry: false });
 const isSame = (a: Copies, b: Copies) => JSON.stringify([...a]) === JSON.stringify([...b]);
 
-function readJournal(path: string): Copies {
+/** Of a damaged journal: nobody knows any more who has made them, so all are kept aside, and copied anew. */
+function unknownCopies(folder: string): Copies {
+  const names = existsSync(folder) ? readdirSync(folder).filter((name) => copyName.test(name)) : [];
+  return new Map(names.map((name) => [name, { path: "", hash: "" }]));
+}
+
+const copyName = /^[\w-]+$/;
+
+/** Nothing for a damaged one. */
+function readJournal(path: string): Copies | undefined {
   if (!existsSync(path)) return new Map();
   const unsupported = "Unsupported private skill ownership format; skills were preserved.";
   const journal = parsed(readFileSync(path, "utf8"));
+  if (journal === undefined) return undefined;
   if (!isRecord(journal) || journal.version !== 1 || !isRecord(journal.entries)) {
     throw new Error(unsupported);
   }
@@ -127,7 +137,7 @@ function parsed(text: string): unknown {
 function checkedCopy(name: string, entry: unknown): Copy {
   const { path, hash } = isRecord(entry) ? entry : {};
   const isValid =
-    /^[\w-]+$/.test(name) &&
+    copyName.test(name) &&
     typeof path === "string" &&
     isAbsolute(path) &&
     typeof hash === "string" &&
