@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord } from "@zundra/protocol/values";
 import { secureRuntimeDirectory } from "@zundra/system/private-folders";
@@ -39,7 +39,9 @@ export class ClaudeEngineHome {
     }
     const marker = join(this.path, markerName);
     if (existsSync(marker)) {
-      if (!isMarkerOf(this.#version, readFileSync(marker, "utf8"))) {
+      const content = contentOf(marker);
+      // What is damaged says nothing, and the folder's name tells the version, too.
+      if (content !== undefined && !isMarkerOf(this.#version, content)) {
         throw new Error("Unknown Claude runtime data format; existing files were preserved.");
       }
     } else if (existsSync(this.path) && readdirSync(this.path).length > 0) {
@@ -51,6 +53,7 @@ export class ClaudeEngineHome {
   open(isNative: boolean): ClaudeFolders {
     this.check();
     const marker = join(this.path, markerName);
+    if (existsSync(marker) && contentOf(marker) === undefined) rmSync(marker);
     if (!existsSync(marker)) {
       mkdirSync(this.path, { recursive: true, mode: 0o700 });
       secureRuntimeDirectory(this.path);
@@ -68,11 +71,14 @@ export class ClaudeEngineHome {
 const isLink = (path: string) =>
   lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
 
-function isMarkerOf(version: string, text: string): boolean {
+/** Nothing for a damaged one. */
+function contentOf(marker: string): unknown {
   try {
-    const marker: unknown = JSON.parse(text);
-    return isRecord(marker) && marker.format === 1 && marker.engineVersion === version;
+    return JSON.parse(readFileSync(marker, "utf8"));
   } catch {
-    return false;
+    return undefined;
   }
 }
+
+const isMarkerOf = (version: string, marker: unknown) =>
+  isRecord(marker) && marker.format === 1 && marker.engineVersion === version;

@@ -105,7 +105,7 @@ test.each([
   },
 );
 
-test("a home that isn't the version's own is left alone", async () => {
+test("a home that isn't the version's own is left alone, and one with a damaged mark isn't lost", async () => {
   const engines = join(root, "runtime/engines");
   const good = tool("good", "2.1.316");
   const local = () => [good];
@@ -118,6 +118,8 @@ test("a home that isn't the version's own is left alone", async () => {
   expect(existsSync(join(engines, "2.1.316"))).toBe(false);
   const { config } = chosen.home.open(true);
   expect(config).toBe(join(engines, "2.1.316/native/config"));
+  writeFileSync(join(engines, "2.1.316/.zundra-runtime.json"), "");
+  expect(chosen.home.open(true)).toMatchObject({ config });
   writeFileSync(join(engines, "2.1.316/.zundra-runtime.json"), '{"format":2}');
   expect(() => chosen.home.open(true)).toThrow("Unknown Claude runtime data format");
   rmSync(join(engines, "2.1.316/.zundra-runtime.json"));

@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { claimRuntimeVersion, codexRuntimeScope } from "./runtime-version.ts";
 
 const old = ["0.154.0", "codex-v2-20260912"] as const;
@@ -64,7 +64,16 @@ describe("claiming an engine's data", () => {
     expect(stamp()).toEqual({ format: 1, engineVersion: "0.170.0", profileId: "new" });
   });
 
-  it.each(["{", "null", '{"format":2}'])("leaves a mark that reads %j as it is", (text) => {
+  it("marks its data anew where the mark is damaged", () => {
+    vi.spyOn(console, "error").mockReturnValue();
+    writeFileSync(join(root, "runtime/codex/state"), "");
+    writeFileSync(join(root, "runtime/compatibility.json"), "");
+    claimRuntimeVersion(root, ...current);
+    expect(stamp()).toMatchObject({ engineVersion: current[0] });
+    vi.restoreAllMocks();
+  });
+
+  it.each(["null", '{"format":2}'])("leaves a mark that reads %j as it is", (text) => {
     const path = join(root, "runtime/compatibility.json");
     writeFileSync(path, text);
     expect(() => claimRuntimeVersion(root, ...current)).toThrow(otherEngine);

@@ -1,8 +1,8 @@
 import { constants, cpSync, existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { t } from "@zundra/localization/strings";
 import { UserError } from "@zundra/protocol/user-error";
+import { readOrBeginAnew } from "@zundra/system/damaged-file";
 import { readJsonState } from "@zundra/system/json-state";
 import { atomicJson } from "@zundra/system/replace-file";
 import { entriesOf } from "../../files/remove-named.ts";
@@ -81,7 +81,6 @@ function readStamp(root: string): Partial<Stamp> | undefined {
   return readJsonState<Partial<Stamp> | undefined>(stampPath(root), {
     empty: () => undefined,
     accept: (value) => value ?? {},
-    problem: t("error.engineVersionData"),
   });
 }
 
@@ -97,11 +96,12 @@ function names(stamp: Partial<Stamp> | undefined, owner: Owner): boolean {
 
 /**
  * Makes sure that an engine may use the data below `root`, and marks the data as its own. A known
- * upgrade takes a copy of the data first; any other change of owner is refused.
+ * upgrade takes a copy of the data first; any other change of owner is refused. With a damaged mark the data counts as
+ * unmarked.
  */
 export function claimRuntimeVersion(root: string, engineVersion: string, profileId: string): void {
   const owner: Owner = { engineVersion, profileId };
-  const stamp = readStamp(root);
+  const stamp = readOrBeginAnew(stampPath(root), console.error, () => readStamp(root));
   if (names(stamp, owner)) return;
   if (!stamp) {
     if (!verifiedBaselines.includes(engineVersion) && hasCoreData(root)) {
