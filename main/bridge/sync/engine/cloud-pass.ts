@@ -5,6 +5,7 @@ import {
   ManifestUploadPlan,
 } from "@zundra/protocol/manifest";
 import { BridgeError, type MountGrant } from "../../context.ts";
+import { isInPlace } from "../../mount-admission.ts";
 import type { Commit } from "../../worker/commit.ts";
 import type { Truncation } from "../../worker/scan.ts";
 import { applyMerge, withApplied } from "./apply-merge.ts";
@@ -341,6 +342,8 @@ async function propose(
   const send = sendFrom(service, objects, content);
   const uploaded = await uploadCloudSource(first, () => plan(text), send, service.now);
   const { revision } = first;
+  // While somebody deletes the folder, its first files are missing already, and shall not be missing elsewhere.
+  if (!isInPlace(mount)) throw new BridgeError("mount_disconnected");
   state.propose(revision);
   const body = new JsonText(`{"revision":${JSON.stringify(revision)},"manifest":${text}}`);
   await service.api(`${path}/manifest/commit?packs=1`, "POST", body);
