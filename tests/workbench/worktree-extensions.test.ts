@@ -46,7 +46,8 @@ test("Codex uses the user's tool server and skill in a worktree", async () => {
   const { id } = codex.chat({ cwd, permission: "edit" });
   const hook = join(codex.folder, ".git/hooks/pre-commit");
   const skill = join(codex.sessions.gemini, "../skills/plums/SKILL.md");
-  const look = `cat '${skill}'; git log --format=%s; touch '${hook}'`;
+  // Of a command that fails at the sandbox's border, Codex tells only the model.
+  const look = `touch '${hook}'; cat '${skill}'; git log --format=%s`;
   codex.gemini.script("Use them", [
     { calls: [{ name: "exec_command", args: { cmd: look } }] },
     { calls: [{ name: "mcp__orchard__echo", args: { message: "ripe" } }] },
