@@ -76,4 +76,9 @@ test("whoever shares a folder reads before that the cloud may have no room for i
   await page.getByRole("button", { name: "Open local folder" }).click();
   await warning.waitFor({ state: "detached" });
   expect(await sync.isChecked()).toBe(false);
+
+  // Whoever has a new project wants to write.
+  await page.getByRole("button", { name: "Create", exact: true }).click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await expect.poll(() => page.evaluate("document.activeElement.id")).toBe("prompt");
 });

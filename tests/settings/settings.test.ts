@@ -85,6 +85,15 @@ test("a command opens its page, and what the program can't do has none", async (
   expect(names).not.toContain("Notifications");
 });
 
+test("Tab goes round in the settings, and knows the tabs of a page as one stop", async () => {
+  const { page } = await openWindow(browser);
+  await openSettings(page);
+  await openTab(page, "Tools & Skills");
+  await page.getByRole("tab", { name: "Capabilities" }).focus();
+  await page.keyboard.press("Tab");
+  expect(await page.locator(":focus").innerText()).toBe("General");
+});
+
 test("an agent is made ready and signed in to, and says what went wrong", async () => {
   const { page, main } = await openWindow(browser);
   const needed = { ready: false, installed: false, canPrepare: true, downloadBytes: 9e7 };

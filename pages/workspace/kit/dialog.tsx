@@ -15,8 +15,9 @@ const isTop = (section: HTMLElement | null) =>
 const focusable =
   "button:enabled, input:enabled, textarea:enabled, select:enabled, summary, a[href], [tabindex='0']";
 
-/** Tab knows a group of radio buttons as one stop: the chosen one, or where the focus is. */
+/** Tab knows a group of tabs or radio buttons as one stop: the chosen one, or where the focus is. */
 function isOwnStop(element: HTMLElement): boolean {
+  if (element.tabIndex < 0) return false;
   if (!(element instanceof HTMLInputElement && element.type === "radio" && element.name)) {
     return true;
   }

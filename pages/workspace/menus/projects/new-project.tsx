@@ -1,8 +1,15 @@
 import type { MenuRow } from "../../kit/menus/menu-items.ts";
+import { focusPrompt } from "../../store/composer/focus-prompt.ts";
 import type { NewProjectOptions } from "../../store/projects/cloud-projects.ts";
 import type { MenuTools } from "../menu-tools.ts";
 import { FolderConsent, isProtectedFolder } from "./folder-consent.tsx";
 import { RepositoryField } from "./repository-field.tsx";
+
+/** Whoever has a new project wants to write, as soon as its dialog has given the focus back. */
+async function thenWrite(made: Promise<void>): Promise<void> {
+  await made;
+  requestAnimationFrame(focusPrompt);
+}
 
 /** The ways to a new project: a folder, and with a cloud workspace a name or a repository. */
 export function newProjects({ store, t, dialog }: Pick<MenuTools, "store" | "t" | "dialog">) {
@@ -16,7 +23,7 @@ export function newProjects({ store, t, dialog }: Pick<MenuTools, "store" | "t" 
       message: t("shell.newCloudProjectDesc"),
       label: t("shell.newCloudProjectLabel"),
       confirm: t("shell.createProject"),
-      submit: store.projects.addCloudOrRemoteProject,
+      submit: (name) => thenWrite(store.projects.addCloudOrRemoteProject(name)),
     });
 
   const tellProtected = (): void =>
@@ -61,7 +68,7 @@ export function newProjects({ store, t, dialog }: Pick<MenuTools, "store" | "t" 
           onChange={(changed) => (choice = changed)}
         />
       ),
-      submit: () => store.projects.addProjectAt(path, choice),
+      submit: () => thenWrite(store.projects.addProjectAt(path, choice)),
     });
   };
 
@@ -75,7 +82,7 @@ export function newProjects({ store, t, dialog }: Pick<MenuTools, "store" | "t" 
         message: t("shell.gitProjectDesc"),
         confirm: t("common.connect"),
         content: <RepositoryField repositories={repositories} onChange={(url) => (chosen = url)} />,
-        submit: () => store.projects.addCloudOrRemoteProject(chosen ?? ""),
+        submit: () => thenWrite(store.projects.addCloudOrRemoteProject(chosen ?? "")),
       });
     } catch (error) {
       store.notices.notifyError(error);
