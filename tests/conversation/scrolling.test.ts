@@ -106,6 +106,19 @@ overBoth("earlier turns of %s come in above without moving what one reads", asyn
   expect(await topOf(page, "turn-1")).toBeLessThan(100);
 });
 
+test("a search leads far up in a long chat, of which only what one comes near is drawn", async () => {
+  const { page } = await openChat(400);
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Question 101");
+  await page.getByRole("option", { name: "Question 101" }).click();
+  await page.locator("#messages").getByText("Question 101", { exact: true }).click({ trial: true });
+  expect(await page.locator("article.turn").count()).toBe(300);
+  expect(await page.locator("article.turn:empty").count()).toBeGreaterThan(70);
+  const later = page.locator("[data-turn=turn-150]");
+  await later.evaluate((turn) => turn.scrollIntoView());
+  await later.getByText("Question 150").waitFor();
+});
+
 test("a chat fills the window at once, and what one scrolls to stays when the rest comes", async () => {
   const { page } = await openWindow(browser, {
     fill: ({ chats }) => {

@@ -21,6 +21,7 @@ import { TurnScrubber } from "./scrubber/turn-scrubber.tsx";
 import { BeforeGrowth } from "./scroll/before-growth.ts";
 import { LatestButton } from "./scroll/latest-button.tsx";
 import { useConversationScroll } from "./scroll/use-conversation-scroll.ts";
+import { LateTurn } from "./turn/late-turn.tsx";
 import { TurnAnnouncer } from "./turn/turn-announcer.tsx";
 import { TurnBoundary } from "./turn/turn-boundary.tsx";
 import { TurnView } from "./turn/turn-view.tsx";
@@ -29,6 +30,9 @@ import { WelcomeBlock } from "./welcome/welcome-block.tsx";
 import "./conversation.css";
 
 const noTurns: readonly TurnRecord[] = [];
+
+/** So many of the newest turns are drawn wherever one reads, and so many around one that is gone to. */
+const drawnAtOnce = { newest: 200, around: 5 };
 
 const countsOfTurns = new WeakMap<readonly TurnRecord[], ReadonlyMap<string, number>>();
 
@@ -92,6 +96,10 @@ export function ConversationView() {
   const firstShown = isReadOnly ? 0 : Math.max(0, turns.length - drawn);
   const shown = turns.slice(firstShown, firstShown + drawn);
   const lastTurn = turns.at(-1);
+  const target = shown.findIndex(({ id }) => id === snapshot.turnTarget?.turnId);
+  const isLate = (index: number) =>
+    index < shown.length - drawnAtOnce.newest &&
+    (target < 0 || Math.abs(index - target) > drawnAtOnce.around);
   return (
     <>
       <section
@@ -136,13 +144,17 @@ export function ConversationView() {
                             earlier={turns[firstShown + index - 1]?.startedAt}
                           />
                         ) : (
-                          <TurnView
-                            turn={turn}
-                            isLast={turn === lastTurn}
-                            changedFiles={changedFiles?.get(turn.id) ?? 0}
-                            editing={editing}
-                            editedMessage={current?.turnId === turn.id ? current.index : undefined}
-                          />
+                          <LateTurn turnId={turn.id} isLate={isLate(index)}>
+                            <TurnView
+                              turn={turn}
+                              isLast={turn === lastTurn}
+                              changedFiles={changedFiles?.get(turn.id) ?? 0}
+                              editing={editing}
+                              editedMessage={
+                                current?.turnId === turn.id ? current.index : undefined
+                              }
+                            />
+                          </LateTurn>
                         )}
                       </TurnBoundary>
                     ))}
