@@ -28,7 +28,7 @@ const grantPath = "zundra-local-context:";
 const referenceId = "context-ref:";
 const referencePath = "zundra-context-reference:";
 /** Begins the paths by which the service reaches into a grant. */
-export const contextFolder = "@context/";
+const contextFolder = "@context/";
 
 interface Grant extends GrantRecord {
   files: FileWorker;

@@ -14,7 +14,7 @@ import { runCommand } from "./tab-commands.ts";
 import { WindowTabs } from "./window-tabs.ts";
 
 /** All pages of the web share its cookies and files, and nothing of the program lies in it. */
-export const browserProfile = "zundra-browser";
+const browserProfile = "zundra-browser";
 
 const maximumIdLength = 200;
 const snapshotLimitMs = 350;

@@ -23,7 +23,7 @@ export type DiagramResult =
   | { type: "zundra:diagram-result"; id: string; status: "error" };
 
 /** More is no diagram that anybody could read. */
-export const longestDiagram = 50_000;
+const longestDiagram = 50_000;
 const longestId = 100;
 
 const fieldsOf = (message: unknown) => (message ?? {}) as Readonly<Record<string, unknown>>;

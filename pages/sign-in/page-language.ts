@@ -10,7 +10,7 @@ export function cleanLanguage(value: unknown): string | undefined {
   return /^[a-z\d-]{2,16}$/i.test(language) && language !== "system" ? language : undefined;
 }
 
-export function browserLanguages({ languages, language }: Partial<Navigator>): readonly string[] {
+function browserLanguages({ languages, language }: Partial<Navigator>): readonly string[] {
   if (languages?.length) return languages;
   return language ? [language] : ["en"];
 }

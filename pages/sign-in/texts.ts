@@ -1,5 +1,5 @@
 /** What the sign-in page says, in English. */
-export const pageTexts = {
+const pageTexts = {
   title: "Sign in to Zundra",
   subtitle: "The best Gemini agent for real work.",
   continueGoogle: "Continue with Google",
@@ -27,10 +27,8 @@ export const pageTexts = {
   failedStatus: "Sign-in could not be completed. Try again.",
 };
 
-export type PageTextKey = keyof typeof pageTexts;
-
 /** What the page of this computer's own accounts says besides. */
-export const localAccountTexts = {
+const localAccountTexts = {
   localAccount:
     "This is a local account on this computer. It needs no password, and no other service knows it.",
   accountName: "Your name",

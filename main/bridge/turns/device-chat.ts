@@ -221,7 +221,7 @@ const ended = new Set(
 );
 
 /** Whether agents have left something running beside their answers. */
-export function hasBackgroundWork(items: readonly TurnItem[]): boolean {
+function hasBackgroundWork(items: readonly TurnItem[]): boolean {
   return items.some(
     ({ type, status, items: inner = [] }) =>
       ((type === "backgroundTask" || type === "collaborationAgent") &&

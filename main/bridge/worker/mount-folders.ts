@@ -66,7 +66,7 @@ export function inside(root: string, name: string, work: () => void): void {
 }
 
 /** The name as the disk has it: some spell letters with marks in two characters. */
-export function actualName(name: string): string {
+function actualName(name: string): string {
   const isFound = lstatSync(name, { throwIfNoEntry: false }) !== undefined;
   return nameAmong(() => readdirSync("."), name, isFound);
 }

@@ -19,7 +19,7 @@ const MiB = 1024 * 1024;
 const longestPath = 4096;
 const largestListed = 512 * MiB;
 /** How much of what git doesn't know is taken in. */
-export const softLimits = { bytes: 450 * MiB, files: 80_000 };
+const softLimits = { bytes: 450 * MiB, files: 80_000 };
 /** Beyond the first no folder is entered, beyond the second no file is; the last is what a list may hold. */
 const entryLimits = { folders: 98_000, files: 99_500, all: 100_000 };
 

@@ -11,7 +11,7 @@ import {
 import * as z from "zod";
 
 /** Why a page waits for its user. */
-export const handoverReasons = [
+const handoverReasons = [
   "login_required",
   "verification_required",
   "payment_handover",

@@ -57,7 +57,7 @@ export async function callOn<Result>(
 }
 
 /** The middle of the control, scrolled into view. Fails when something else would be hit there. */
-export async function pointOf(send: Send, control: PageControl): Promise<Point> {
+async function pointOf(send: Send, control: PageControl): Promise<Point> {
   const { backendNodeId } = control;
   await send("DOM.scrollIntoViewIfNeeded", { backendNodeId }).catch(() => {});
   const quad = await firstQuad(send, backendNodeId);

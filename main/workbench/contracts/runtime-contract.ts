@@ -340,4 +340,3 @@ export type TurnHappening =
  * agent calls it.
  */
 export type RuntimeEvent = TurnHappening & { chatId: string; turnId: string };
-export type RuntimeEventType = RuntimeEvent["type"];

@@ -107,7 +107,7 @@ function isFresh(expiry: unknown): boolean {
   return !Number.isFinite(time) || time > Date.now() + soonMs;
 }
 
-export function normalAddress(address: string): string {
+function normalAddress(address: string): string {
   try {
     const { origin, pathname } = new URL(address);
     return origin + pathname.replace(/\/+$/, "");

@@ -11,7 +11,7 @@ const sentences: Record<string, string> = {
 };
 
 /** The disk, not the agent, is why a preparation failed. */
-export class DiskError extends Error {
+class DiskError extends Error {
   override name = "DiskError";
 }
 

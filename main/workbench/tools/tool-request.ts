@@ -9,7 +9,7 @@ type Fields = Record<string, unknown>;
 export type PaidProvider = "gemini" | "codex";
 
 /** What the models have cost that a call has asked. */
-export class Spending {
+class Spending {
   #requests = 0;
   #model = "";
   #tokens: UsageCounters = {};

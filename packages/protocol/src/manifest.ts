@@ -24,7 +24,7 @@ const commitHash = z.string().check(z.regex(/^[0-9a-f]{40,64}$/));
 export const StorageMode = z.enum(["cloud", "git", "local"]);
 export type StorageMode = z.infer<typeof StorageMode>;
 
-export const SyncStatus = z.enum([
+const SyncStatus = z.enum([
   "local",
   "preparing",
   "syncing",

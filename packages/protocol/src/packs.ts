@@ -14,7 +14,7 @@ export interface LaidPack {
 const block = 512;
 const endBytes = 2 * block;
 /** A larger one is begun anew. */
-export const packBytes = 8 * 1024 * 1024;
+const packBytes = 8 * 1024 * 1024;
 
 const blocksOf = (size: number) => Math.ceil(size / block) * block;
 

@@ -37,7 +37,7 @@ export function isPeerToolName(bareName: string): boolean {
 }
 
 /** Tools that work in the tabs of the program's own browser. */
-export const browserToolNames: readonly string[] = [
+const browserToolNames: readonly string[] = [
   "browser_open",
   "browser_snapshot",
   "browser_act",
@@ -50,7 +50,7 @@ export function isBrowserToolName(bareName: string): boolean {
 }
 
 /** Tools that work in the windows of other programs on this computer. */
-export const computerToolNames: readonly string[] = [
+const computerToolNames: readonly string[] = [
   "computer_windows",
   "computer_snapshot",
   "computer_act",

@@ -101,7 +101,7 @@ export function titleOf({ chat, turns }: Titled, waiting: readonly OutboxEntry[]
   return conversationTitleInput(typeof text === "string" ? text : "", longestTitle) || untitled;
 }
 
-export const activityTime = ({ status, startedAt, completedAt }: SessionTurn): string =>
+const activityTime = ({ status, startedAt, completedAt }: SessionTurn): string =>
   (hasEnded(status) && completedAt) || startedAt;
 
 const hasEnded = (status: SessionTurn["status"]) =>

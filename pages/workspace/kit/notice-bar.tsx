@@ -10,7 +10,7 @@ const warnings = new Set([
   "workspace-sync",
 ]);
 
-export function noticeTone({ tone, kind, error }: Notice): CalloutTone {
+function noticeTone({ tone, kind, error }: Notice): CalloutTone {
   if (tone) return tone as CalloutTone;
   if (warnings.has(kind ?? "")) return "warning";
   return error ? "error" : "info";

@@ -116,7 +116,7 @@ export function rowsToDraw(
  * How far what one sees of the list has moved, in pixels. A row may have gone elsewhere by itself, so the
  * first few are asked.
  */
-export function shiftOf(
+function shiftOf(
   { view, rows: drawn }: Painted,
   { rows, tops }: Pick<Places, "tops"> & { rows: readonly SidebarRow[] },
 ): number {

@@ -43,7 +43,7 @@ export interface MergeToApply {
 }
 
 /** Only the kind, hash and target count of what is expected in the folder. */
-export function expectedEntry(entry: FolderEntry | undefined): ManifestEntry | null {
+function expectedEntry(entry: FolderEntry | undefined): ManifestEntry | null {
   if (!entry) return null;
   const { relPath, mode, mtimeMs, size, sha256: hash = "", target = "" } = entry;
   const facts = { relPath, mode, mtimeMs };
@@ -112,7 +112,7 @@ function putNewFile(mount: MountGrant, path: string, staged: string, mode: numbe
 }
 
 /** A program's log beside it would be played into whatever takes the database's place. */
-export function isOpenDatabase(mount: MountGrant, path: string): boolean {
+function isOpenDatabase(mount: MountGrant, path: string): boolean {
   try {
     return inParent(
       mount,

@@ -76,7 +76,7 @@ export async function describeHistory(
 }
 
 /** The history that a revision brings, in a private file; nothing for one without. */
-export async function stageBundle(
+async function stageBundle(
   { gitState }: CasManifest,
   content: CloudContent,
 ): Promise<string | undefined> {

@@ -34,7 +34,7 @@ const inOwnFolder = /[\\/]\.zundra(?=[\\/])/gi;
 const isSecretPath = (path: string) => credentialPath(path.replace(inOwnFolder, ""));
 
 /** The size of a regular file that isn't empty and not too large; nothing for a link. */
-export function safeSize(path: string): number | undefined {
+function safeSize(path: string): number | undefined {
   try {
     const status = lstatSync(path);
     const isShareable = status.isFile() && status.size > 0 && status.size <= MAX_ASSET_BYTES;

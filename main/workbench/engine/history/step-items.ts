@@ -22,7 +22,7 @@ export const zundraTaskItems = (conversationId: string, steps: readonly Fields[]
   steps.flatMap((step, index) => itemsOf(step, `${stepPrefix(conversationId)}${index}`));
 
 /** How the names of such items begin. */
-export const stepPrefix = (conversationId: string) => `task:${conversationId}:`;
+const stepPrefix = (conversationId: string) => `task:${conversationId}:`;
 
 function itemsOf(step: Fields, id: string): TurnItem[] {
   const status = stepStatus(step);
@@ -111,7 +111,7 @@ const firstOf = (fields: Fields, names: readonly string[]): string =>
   names.map((name) => fields[name]).find((value): value is string => typeof value === "string") ??
   "";
 
-export function commandOutput(run: Fields): string {
+function commandOutput(run: Fields): string {
   const output = within(run, "combinedOutput");
   const told = firstOf(output, ["full", "truncated"]);
   return told || firstOf(run, ["stdout", "stdoutBuffer"]);

@@ -37,7 +37,7 @@ const deferredTool: OfferedTool = {
 const newTools =
   "The owning native agent has loaded these current tools. For newly loaded tools use the declared zundra_inference invoke_native_tool with their exact name and arguments. Do not echo schemas as a final answer.";
 
-export const contractChanged = "subscription_tool_contract_changed";
+const contractChanged = "subscription_tool_contract_changed";
 
 interface PendingCall {
   settle: (result: ToolCallResult) => void;
@@ -133,7 +133,7 @@ export class NativeTools {
   }
 }
 
-export const functionsOf = ({ tools }: Fields): Fields[] =>
+const functionsOf = ({ tools }: Fields): Fields[] =>
   recordsIn(tools)
     .filter(({ type }) => type === "function")
     .map(({ name, description, parameters }) => ({ name, description, parameters }));

@@ -51,7 +51,7 @@ export interface Installation {
 }
 
 /** Who installed it; two installations with different owners are never the same. */
-export const managerIdentityOf = ({ origin }: Installation): string | undefined =>
+const managerIdentityOf = ({ origin }: Installation): string | undefined =>
   "managerIdentity" in origin ? origin.managerIdentity : undefined;
 
 /** Whether nothing of it has changed since. */

@@ -40,7 +40,7 @@ const inherited =
     " ",
   );
 
-export function installerEnvironment(
+function installerEnvironment(
   home: string,
   temporary: string,
   own: NodeJS.ProcessEnv = process.env,

@@ -17,7 +17,7 @@ export interface UpdateTarget {
 const { codex, codexApp, claudeCode, claudeApp, antigravity } = settings.releases.officialPages;
 
 /** In the order in which they are listed. */
-export const updateTargets = {
+const updateTargets = {
   "codex-cli": {
     name: "Codex CLI",
     officialUrl: `https://${codex}/docs/codex/cli`,

@@ -8,7 +8,7 @@ import { changeOf, ownFile, readSettings } from "./settings-file.ts";
 import type { SurfaceSetup, SurfaceState } from "./surface-setup.ts";
 
 /** Where the Claude app keeps its choices of where models come from. */
-export const claudeAppLibrary = () =>
+const claudeAppLibrary = () =>
   join(homedir(), "Library/Application Support/Claude-3p/configLibrary");
 
 /** The name of ours, always the same: what an earlier connection has left is known by it. */

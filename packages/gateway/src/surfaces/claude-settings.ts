@@ -9,7 +9,7 @@ import { changeOf, readSettings } from "./settings-file.ts";
 import type { SurfaceSetup, SurfaceState } from "./surface-setup.ts";
 
 /** What Claude Code's user has set for it. */
-export const claudeSettingsPath = () =>
+const claudeSettingsPath = () =>
   join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), ".claude"), "settings.json");
 
 /** Where an organisation sets it for all users of a computer. */

@@ -16,7 +16,7 @@ const exchangedFileSchema = record({
 export type ExchangedFile = z.infer<typeof exchangedFileSchema>;
 
 /** What a step back has taken from a chat, or what taking it back has: `chat.back-<id>.json`. */
-export const backRecordSchema = record({
+const backRecordSchema = record({
   turns: z.array(turnRecordSchema),
   /** The turns that took their place at once. What these did to files is among `files`. */
   broughtTurns: z.array(z.string()),

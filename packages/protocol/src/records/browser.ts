@@ -55,7 +55,7 @@ export const madePageSchema = z.object({
 export type MadePage = z.infer<typeof madePageSchema>;
 
 /** Where a tab's view lies in the window, in page pixels. */
-export const viewBoundsSchema = z.object({
+const viewBoundsSchema = z.object({
   x: z.number(),
   y: z.number(),
   width: z.number(),

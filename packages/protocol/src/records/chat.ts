@@ -27,10 +27,9 @@ const threadBindingSchema = record({
   seenTurns: z.optional(z.number()),
   namespace: z.optional(z.string()),
 });
-export type ThreadBinding = z.infer<typeof threadBindingSchema>;
 
 /** What the user chose to answer a chat: agent, model and how freely it works. */
-export const chatSelectionSchema = record({
+const chatSelectionSchema = record({
   agent: z.optional(chatAgentSchema),
   model: z.optional(z.string()),
   effort: z.optional(effortSchema),

@@ -12,7 +12,7 @@ import type { TextChange } from "../text-change.ts";
 import { record, time } from "./record.ts";
 
 /** The chat settings chosen in the composer. */
-export const draftConfigSchema = record({
+const draftConfigSchema = record({
   model: z.string(),
   effort: effortSchema,
   permission: permissionSchema,

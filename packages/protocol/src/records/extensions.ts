@@ -212,7 +212,7 @@ export const customizationSchema = record({
 export type Customization = z.infer<typeof customizationSchema>;
 
 /** Rules such as "command(git push)". */
-export const permissionRulesSchema = record({
+const permissionRulesSchema = record({
   allow: z.array(z.string()),
   ask: z.array(z.string()),
   deny: z.array(z.string()),

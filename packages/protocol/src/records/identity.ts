@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import { EntitlementSummary } from "../entitlements.ts";
 import { record } from "./record.ts";
 
-export const identityUserSchema = record({
+const identityUserSchema = record({
   uid: z.string(),
   displayName: z.string(),
   email: z.nullable(z.string()),

@@ -24,7 +24,7 @@ export const queuedMessageSchema = record({
 });
 export type QueuedMessage = z.infer<typeof queuedMessageSchema>;
 
-export const queuePauseReasonSchema = z.enum(["manual", "failed", "interrupted", "restarted"]);
+const queuePauseReasonSchema = z.enum(["manual", "failed", "interrupted", "restarted"]);
 export type QueuePauseReason = z.infer<typeof queuePauseReasonSchema>;
 
 export const queueStateSchema = record({

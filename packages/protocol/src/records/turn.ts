@@ -124,7 +124,7 @@ export const turnItemSchema = record({
 export type TurnItem = z.infer<typeof turnItemSchema>;
 
 /** One file that a turn added, changed or deleted, with the stored contents before and after. */
-export const checkpointFileSchema = record({
+const checkpointFileSchema = record({
   path: z.string(),
   relativePath: z.string(),
   kind: z.enum(["add", "update", "delete"]),
@@ -137,7 +137,7 @@ export const checkpointFileSchema = record({
 });
 export type CheckpointFile = z.infer<typeof checkpointFileSchema>;
 
-export const turnCheckpointSchema = record({
+const turnCheckpointSchema = record({
   turnId: z.string(),
   createdAt: time,
   files: z.array(checkpointFileSchema),
@@ -160,7 +160,7 @@ const reactionSchema = record({ emoji: z.string(), by: z.string(), at: time });
 export type Reaction = z.infer<typeof reactionSchema>;
 
 /** "reconnecting" stands in older files only; "queued" waits for the cloud. */
-export const turnStatusSchema = z.enum([
+const turnStatusSchema = z.enum([
   "starting",
   "inProgress",
   "reconnecting",
@@ -225,4 +225,3 @@ const { items: _items, checkpoint: _checkpoint, ...turnFields } = turnRecordSche
 
 /** What a turn says of itself, without its items and files. */
 export const turnFieldsSchema = record(turnFields);
-export type TurnFields = z.infer<typeof turnFieldsSchema>;

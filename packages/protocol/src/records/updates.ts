@@ -58,7 +58,7 @@ export const agentUpdatePlanSchema = record({
 export type AgentUpdatePlan = z.infer<typeof agentUpdatePlanSchema>;
 
 /** Why an update didn't come about. */
-export const updateProblemSchema = z.enum([
+const updateProblemSchema = z.enum([
   "permission",
   "managed",
   "certificate",

@@ -12,7 +12,7 @@ export interface ProtocolEvent {
 export type EventHandler = (event: ProtocolEvent) => void;
 
 /** The browser refused a command, or went away before it answered. */
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   override name = "ProtocolError";
 }
 

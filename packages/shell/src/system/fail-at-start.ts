@@ -15,7 +15,7 @@ else
 fi && exec "$@"`;
 
 /** The one that every desktop has breaks no lines, and shows other letters than these as numbers. */
-export const toPlainLines = (text: string): string =>
+const toPlainLines = (text: string): string =>
   text
     .normalize("NFKD")
     .replace(/\p{Mark}/gu, "")

@@ -154,7 +154,7 @@ export class ShownImage {
  * Keeps the pictures of an account that no view shows at the moment. They come back without being
  * loaded and decoded again.
  */
-export class ImageParking {
+class ImageParking {
   readonly #caches: ChatViewCaches;
   readonly #place = document.createElement("div");
   /** Those that weren't shown for longest first. */

@@ -12,7 +12,7 @@ async function bytesOf(address: string): Promise<ArrayBuffer> {
 }
 
 /** How loud each of many parts is, from 0 to 1. */
-export function loudnessOf(channels: readonly Float32Array[], count = waveformBars): number[] {
+function loudnessOf(channels: readonly Float32Array[], count = waveformBars): number[] {
   const bars = Array.from({ length: count }, () => 0);
   for (const channel of channels) {
     for (let index = 0; index < channel.length; index++) {

@@ -122,7 +122,7 @@ export const isStaleBrowserBridge = (row: DeviceRow): boolean =>
 const withoutStale = (rows: readonly DeviceRow[]) =>
   rows.filter((row) => !isStaleBrowserBridge(row));
 
-export const deviceCacheKey = (owner: string): string => `zundra.settings.devices.v2:${owner}`;
+const deviceCacheKey = (owner: string): string => `zundra.settings.devices.v2:${owner}`;
 
 const storedFields = [
   "deviceId",

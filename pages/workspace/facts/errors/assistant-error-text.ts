@@ -16,7 +16,7 @@ const technicalSigns = [
   /sk-(?:[a-z]+-)*[a-z\d]{12}|AIza[\w-]{20}/i,
 ];
 
-export const isTechnicalMessage = (message: string): boolean =>
+const isTechnicalMessage = (message: string): boolean =>
   technicalSigns.some((sign) => sign.test(message));
 
 const storageCodes: readonly unknown[] = ["storage_quota_exceeded", "storage_file_reclaimed"];

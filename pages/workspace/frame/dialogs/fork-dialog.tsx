@@ -13,7 +13,7 @@ interface ForkRequest {
 }
 
 /** What the page was opened for, if somebody came from a shared chat to go on with it. */
-export function readForkRequest(address: string): ForkRequest | undefined {
+function readForkRequest(address: string): ForkRequest | undefined {
   const { searchParams, hash } = new URL(address);
   const shareId = searchParams.get("fork") ?? "";
   const ticket = new URLSearchParams(hash.slice(1)).get("grant") ?? "";

@@ -1,7 +1,7 @@
 import type { IconNode } from "lucide";
 import { fileDrawings, iconDrawings } from "../../facts/icons/icon-drawings.ts";
 
-export const spriteId = "zundra-icon-sprite";
+const spriteId = "zundra-icon-sprite";
 
 function elementText([tag, attributes]: IconNode[number]): string {
   const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${value}"`);

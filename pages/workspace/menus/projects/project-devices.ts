@@ -28,7 +28,7 @@ const activityOf = (row: DeviceRow | undefined) =>
   Math.max(timeOf(row?.lastActiveAt), timeOf(row?.lastSeenAt));
 
 /** Its files lie on a device, and not in the cloud. */
-export function isDeviceBound({ cwd, kind, storageMode }: Project): boolean {
+function isDeviceBound({ cwd, kind, storageMode }: Project): boolean {
   if (cwd.startsWith("browser://")) return false;
   if (storageMode) return storageMode === "local";
   return kind === "desktop" && !/^(?:cloud|git):\/\//.test(cwd);

@@ -12,7 +12,7 @@ import { SettingsRow } from "../../kit/settings-rows.tsx";
 import { useTranslation } from "../../store/language.tsx";
 
 /** The first two projects whose files lie on the device, and how many more there are. */
-export function projectsOn(deviceId: string, projects: readonly ProjectRecord[]): string {
+function projectsOn(deviceId: string, projects: readonly ProjectRecord[]): string {
   const names = projects
     .filter(({ state, kind, storageMode }) => {
       const isLocal = storageMode ? storageMode === "local" : kind === "desktop";

@@ -7,7 +7,7 @@ import { preferredChatModel } from "../../facts/models/model-catalog.ts";
 import { availableModels } from "../../facts/models/models.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
-export const isOwnAccountAgent = (agent: ChatAgent): agent is "codex" | "claude" =>
+const isOwnAccountAgent = (agent: ChatAgent): agent is "codex" | "claude" =>
   agent === "codex" || agent === "claude";
 
 /** The agent works on an account of its own. */

@@ -115,7 +115,7 @@ function isOver({ turnKey, latestStart }: Stop, turn: TurnRecord): boolean {
   return turn.startedAt > latestStart || (turnKey === undefined && hasEnded(turn));
 }
 
-export const stoppedTurn = (turn: TurnRecord, completedAt: string): TurnRecord => ({
+const stoppedTurn = (turn: TurnRecord, completedAt: string): TurnRecord => ({
   ...turn,
   status: "interrupted",
   completedAt,

@@ -15,23 +15,16 @@ interface DetailRowProps {
   href?: string | undefined;
   label?: string | undefined;
   tooltip?: string | undefined;
-  disabled?: boolean | undefined;
-  busy?: boolean | undefined;
   /** Whether the canvas shows it at the moment. */
   isCurrent?: boolean | undefined;
   /** Says what the step was about, in full: the row around it needn't say it, too. */
   isHead?: boolean | undefined;
-  /** Its words may take more than a line. */
-  isTall?: boolean | undefined;
-  className?: string | undefined;
 }
 
 /** One thing in an open step: a file, a page, a match. */
 export function DetailRow(props: DetailRowProps) {
-  const { icon, children, note, figure, onOpen, href, label, tooltip, isTall, className } = props;
-  const classes = ["detail-row", props.isHead && "detail-head", isTall && "is-tall", className]
-    .filter(Boolean)
-    .join(" ");
+  const { icon, children, note, figure, onOpen, href, label, tooltip } = props;
+  const classes = props.isHead ? "detail-row detail-head" : "detail-row";
   const content = (
     <>
       {typeof icon === "string" ? <Icon name={icon as IconName} /> : icon}
@@ -63,14 +56,7 @@ export function DetailRow(props: DetailRowProps) {
     );
   }
   return (
-    <button
-      type="button"
-      {...marks}
-      disabled={props.disabled}
-      aria-busy={props.busy || undefined}
-      aria-current={props.isCurrent || undefined}
-      onClick={onOpen}
-    >
+    <button type="button" {...marks} aria-current={props.isCurrent || undefined} onClick={onOpen}>
       {content}
     </button>
   );

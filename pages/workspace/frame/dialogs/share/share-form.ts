@@ -9,7 +9,7 @@ export type ArtifactHint = NonNullable<WorkspaceSnapshot["shareArtifactHint"]>;
 export type Expiry = "keep" | "none" | "" | "1" | "7" | "30";
 
 const dayMs = 24 * 60 * 60 * 1000;
-export const shortestPassword = 6;
+const shortestPassword = 6;
 
 /** What the user has chosen so far. */
 export interface ShareForm {
@@ -33,7 +33,7 @@ export interface ShareForm {
 const generated = ({ source }: ShareAsset) => source === "generated";
 
 /** The files of which one can be shared by itself. */
-export function artifactsOf({ assets }: ShareOptions): ShareAsset[] {
+function artifactsOf({ assets }: ShareOptions): ShareAsset[] {
   const made = assets.filter(generated);
   return made.length > 0 ? made : assets;
 }
