@@ -6,7 +6,8 @@ import { createWorkbench } from "./create-workbench.ts";
 import type { TurnOwner } from "./tools/turn-artifacts.ts";
 import type { WindowService } from "./tools/service/service-options.ts";
 import type { Workbench } from "./workbench.ts";
-import type { AgentSurroundings, PayingOptions, WorkbenchOptions } from "./workbench-options.ts";
+import type { AgentSurroundings, WorkbenchOptions } from "./workbench-options.ts";
+import type { PayingOptions } from "./contracts/paying-options.ts";
 
 /** Of a workbench for one chat of the cloud. */
 export interface DeviceRuntimeOptions {

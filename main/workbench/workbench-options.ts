@@ -1,8 +1,8 @@
-import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Clock } from "@zundra/system/clock";
 import type { ChatStore } from "./chats/chat-store.ts";
 import type { CloudSide } from "./cloud-side.ts";
+import type { PayingOptions } from "./contracts/paying-options.ts";
 import type { EngineHost } from "./engine/host.ts";
 import type { ZundraCustomizations } from "./extensions/customizations/customizations.ts";
 import type { Extensions } from "./extensions/extensions.ts";
@@ -17,31 +17,6 @@ import type { GatewayFunctions } from "./tools/gateway-functions.ts";
 import type { ToolServiceOptions } from "./tools/service/service-options.ts";
 import type { ProgramTools } from "./tools/turn-tools.ts";
 import type { AgentRoom } from "./turns/turn-neighbours.ts";
-
-/** Which Google-backed features are on. */
-export interface GeminiCapabilities {
-  googleSearch: boolean;
-  urlContext: boolean;
-  imageGeneration: boolean;
-  chartRendering: boolean;
-  [more: string]: unknown;
-}
-
-/** Who pays for Google-backed work, and with which key. */
-export interface PayingOptions {
-  getKey: () => string | null;
-  /** For media tools; `getKey` where it is absent. */
-  getMediaKey?: () => string | null;
-  /** Reads the key anew after Google refused it. */
-  refreshKey?: () => Promise<unknown> | undefined;
-  getGeminiBaseUrl?: () => string | undefined;
-  /** Stands in for the network where agents with a loop of their own ask the Gemini API; nothing for the network. */
-  getGeminiFetch?: () => typeof fetch | undefined;
-  getApiBillingSource?: () => GoogleBilling;
-  /** The user wants the AI plan with Google to pay before a key or credits do. */
-  isSubscriptionPreferred?: () => boolean;
-  getCapabilities: () => GeminiCapabilities;
-}
 
 export interface AccountOptions {
   /** Whether somebody is signed in. */

@@ -10,7 +10,7 @@ import { privateRuntimeDirectory } from "@zundra/system/private-folders";
 import type { DeviceRuntimeOptions } from "../../workbench/device-runtime.ts";
 import type { ZundraSubscriptionInference } from "../../workbench/subscription/inference/subscription-inference.ts";
 import type { Workbench } from "../../workbench/workbench.ts";
-import type { GeminiCapabilities } from "../../workbench/workbench-options.ts";
+import type { GeminiCapabilities } from "../../workbench/contracts/paying-options.ts";
 import { BridgeError } from "../context.ts";
 import { chatFolder, turnFolders } from "./chat-folders.ts";
 import { additionalTools, cloudTools, isPaidByCloud } from "./cloud-tools.ts";

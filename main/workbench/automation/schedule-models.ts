@@ -8,7 +8,7 @@ import { inProbeFolder } from "../provisioning/probe-folder.ts";
 import { type DraftInput, NoAccountError } from "../contracts/runtime-contract.ts";
 import type { Subscription } from "../subscription/subscription.ts";
 import type { AgentRoom } from "../turns/turn-neighbours.ts";
-import type { PayingOptions } from "../workbench-options.ts";
+import type { PayingOptions } from "../contracts/paying-options.ts";
 
 export interface ScheduleModelsOptions {
   agents: Pick<AgentRoom, "runtimeFor">;

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { moveOver } from "@zundra/system/replace-file";
-import { ChatFiles } from "./disk/chat-files.ts";
+import { StoredChat } from "./disk/stored-chat.ts";
 
 const markOfDeleted = ".deleted";
 
@@ -17,8 +17,8 @@ export class ChatFolders {
     mkdirSync(this.directory, { recursive: true, mode: 0o700 });
   }
 
-  filesOf(id: string): ChatFiles {
-    return new ChatFiles(this.directory, id);
+  filesOf(id: string): StoredChat {
+    return new StoredChat(this.directory, id);
   }
 
   attachments(id: string): string {

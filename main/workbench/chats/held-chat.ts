@@ -2,7 +2,7 @@ import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { ChatChanges, withIds } from "./chat-changes.ts";
 import type { ChatFolders } from "./chat-folders.ts";
 import { summarize } from "./chat-summary.ts";
-import type { ChatFiles } from "./disk/chat-files.ts";
+import type { StoredChat } from "./disk/stored-chat.ts";
 import { noteSessions } from "./every-session.ts";
 
 type OwnFields = Omit<ChatRecord, "id" | "turns" | "createdAt" | "updatedAt">;
@@ -38,7 +38,7 @@ export class HeldChat {
   /** The reading that is under way. */
   opening: Promise<ChatRecord> | undefined;
   readonly #folders: ChatFolders;
-  #files: ChatFiles | undefined;
+  #files: StoredChat | undefined;
   #summary: ChatSummary | undefined;
   #saved: ChatSummary;
   #row: string | undefined;
@@ -74,7 +74,7 @@ export class HeldChat {
     this.#open = undefined;
   }
 
-  get files(): ChatFiles {
+  get files(): StoredChat {
     this.#files ??= this.#folders.filesOf(this.id);
     return this.#files;
   }

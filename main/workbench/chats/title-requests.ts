@@ -11,7 +11,7 @@ import { interactionText } from "../google/interaction-text.ts";
 import { interactionsClient } from "../google/interactions-client.ts";
 import type { InferenceGate } from "../inference-gate.ts";
 import type { Subscription } from "../subscription/subscription.ts";
-import type { PayingOptions } from "../workbench-options.ts";
+import type { PayingOptions } from "../contracts/paying-options.ts";
 
 export interface TitleRequest {
   prompt: string;

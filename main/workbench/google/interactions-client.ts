@@ -1,5 +1,5 @@
 import { InteractionsClient } from "@zundra/gateway/interactions";
-import type { PayingOptions } from "../workbench-options.ts";
+import type { PayingOptions } from "../contracts/paying-options.ts";
 
 /** Asks Gemini on the given key. One that others pay for is renewed, as long as they pay. */
 export function interactionsClient(paying: PayingOptions, apiKey: string): InteractionsClient {

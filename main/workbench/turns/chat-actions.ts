@@ -13,7 +13,7 @@ import type { RelatedChat } from "../checkpoints/modifying-chat.ts";
 import type { RestoreResult } from "../checkpoints/restore.ts";
 import { isNativeAgent } from "../contracts/chat-routing.ts";
 import type { AgentRuntime } from "../contracts/runtime-contract.ts";
-import type { PayingOptions } from "../workbench-options.ts";
+import type { PayingOptions } from "../contracts/paying-options.ts";
 import { ChatEnds } from "./chat-ends.ts";
 import type { AgentRoom } from "./turn-neighbours.ts";
 import type { Turns } from "./turns.ts";

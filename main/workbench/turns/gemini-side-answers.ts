@@ -2,7 +2,7 @@ import { clampThinkingLevel, resolveZundraAutoRoute } from "@zundra/gateway/mode
 import { defaultModelId, isAutomaticModel, resolveGeminiModel } from "@zundra/protocol/models";
 import type { ChatRecord } from "@zundra/protocol/records/chat";
 import { interactionsClient } from "../google/interactions-client.ts";
-import type { PayingOptions } from "../workbench-options.ts";
+import type { PayingOptions } from "../contracts/paying-options.ts";
 
 export interface GeminiSideQuestion {
   system: string;

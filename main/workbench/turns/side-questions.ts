@@ -13,7 +13,7 @@ import { isNativeAgent, isNativeCodex, isZundraChat } from "../contracts/chat-ro
 import type { InferenceGate } from "../inference-gate.ts";
 import { runningTurn, type Subscription } from "../subscription/subscription.ts";
 import type { UsageRecorder } from "../usage/usage-recorder.ts";
-import type { PayingOptions } from "../workbench-options.ts";
+import type { PayingOptions } from "../contracts/paying-options.ts";
 import { GeminiSideAnswers } from "./gemini-side-answers.ts";
 import {
   fallbackSideChatTitle,

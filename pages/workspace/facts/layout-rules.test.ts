@@ -1,6 +1,5 @@
 import { expect, it } from "vitest";
 import {
-  chatViewState,
   clampDrawerWidth,
   minChatColumnWidth,
   normalizeStageRatio,
@@ -51,25 +50,4 @@ it("reads stored sizes, and none that make no sense", () => {
   ).toEqual([600, 4096, null, null]);
   expect([250, 700, 100].map((width) => clampDrawerWidth(width))).toEqual([320, 560, 396]);
   expect([860, 700, 800, 0].map(minChatColumnWidth)).toEqual([380, 315, 340, 380]);
-});
-
-it.each([
-  ["a new chat", { chat: null }, { hasTurns: false, loading: false, welcome: true }],
-  [
-    "a chat without turns",
-    { selected: "a", chat: { turns: [] } },
-    { hasTurns: false, loading: false, welcome: true },
-  ],
-  [
-    "a chat that loads",
-    { selected: "a", chat: { turnCount: 3 }, chatLoading: true },
-    { hasTurns: true, loading: true, welcome: false },
-  ],
-  [
-    "a chat that could not be loaded",
-    { selected: "a", chat: { turnCount: 0 }, chatLoadFailed: true },
-    { hasTurns: false, loading: false, welcome: false },
-  ],
-])("%s", (_name, snapshot, expected) => {
-  expect(chatViewState(snapshot)).toEqual(expected);
 });

@@ -13,7 +13,7 @@ import { useActiveAssistant } from "../kit/assistants/assistants-context.ts";
 import { useAssistantThread } from "../kit/assistants/thread-context.ts";
 import { afterPaint } from "../kit/after-paint.ts";
 import { useMenuHost } from "../kit/menus/menu-host.tsx";
-import { chatViewState } from "../facts/layout-rules.ts";
+import { chatViewState } from "../facts/open-chat.ts";
 import { WorkspaceSearchPalette } from "./palette/search-palette.tsx";
 import { RequestDialogHost } from "../chat/requests/request-dialog-host.tsx";
 import { SettingsView } from "../settings/settings-view.tsx";

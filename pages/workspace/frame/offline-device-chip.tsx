@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { type PlacedProject, projectPrimaryDevice } from "../facts/devices/project-device.ts";
-import { chatOrConfig } from "../facts/layout-rules.ts";
+import { chatOrConfig } from "../facts/open-chat.ts";
 import { useLocalBridgeStatus } from "../kit/devices/bridge-status.ts";
 import { DeviceGlyph } from "../kit/devices/device-glyph.tsx";
 import { deviceKind } from "../kit/devices/device-kind.ts";

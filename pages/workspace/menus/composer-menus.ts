@@ -4,7 +4,7 @@ import { canonicalAgentId, isZundraAgent } from "@zundra/protocol/engine-identit
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { ChatPermission } from "@zundra/protocol/records/choices";
 import type { DraftConfig } from "@zundra/protocol/records/drafts";
-import { chatOrConfig } from "../facts/layout-rules.ts";
+import { chatOrConfig } from "../facts/open-chat.ts";
 import { agentTransport } from "../facts/models/gemini-access.ts";
 import { isAssistantChat } from "../facts/models/models.ts";
 import type { MenuItem, MenuRow } from "../kit/menus/menu-items.ts";

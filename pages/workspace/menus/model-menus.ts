@@ -1,7 +1,7 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import type { Effort } from "@zundra/protocol/schemas";
-import { chatOrConfig } from "../facts/layout-rules.ts";
+import { chatOrConfig } from "../facts/open-chat.ts";
 import { agentSignedIn, chooseNativeAgentAccess } from "../facts/models/gemini-access.ts";
 import { defaultEffortFor, effortOptionsForModel } from "../facts/models/model-catalog.ts";
 import {

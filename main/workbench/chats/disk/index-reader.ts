@@ -3,7 +3,7 @@ import { isRecord } from "@zundra/protocol/values";
 import { DamagedFileError } from "@zundra/system/damaged-file";
 import type { ChatFolders } from "../chat-folders.ts";
 import { summarize } from "../chat-summary.ts";
-import { isChat } from "./chat-files.ts";
+import { isChat } from "./stored-chat.ts";
 import type { ChatIndex, SavedIndex } from "./chat-index.ts";
 
 interface Sources {

@@ -6,13 +6,13 @@ import { acpErrorCodes, ZundraAcpError } from "../acp/acp-error.ts";
 import { inspectFilePath } from "../home/private-files.ts";
 import { deedOf, operationOf } from "./call-deed.ts";
 import { placeOf } from "./deliverables.ts";
+import type { EngineWork } from "./engine-work.ts";
 import {
-  type EngineWork,
   helperSubagentAllowed,
   helperToolAllowed,
   mayOnlyLook,
   swarmTools,
-} from "./engine-work.ts";
+} from "./allowed-tools.ts";
 import { isAccepted } from "./forms.ts";
 import { changePaths, inputOf, readToolCall, type ToolCall } from "./tool-call.ts";
 import { activity, toolItemId } from "./tool-item.ts";

@@ -6,13 +6,13 @@ import { inspectFilePath } from "../home/private-files.ts";
 import { normalizeToolOutputRange } from "../home/recorded-output.ts";
 import type { HookDecision } from "../home/records.ts";
 import { kindOf, operationOf } from "./call-deed.ts";
+import type { EngineWork } from "./engine-work.ts";
 import {
-  type EngineWork,
   helperSubagentAllowed,
   helperToolAllowed,
   mayOnlyLook,
   swarmTools,
-} from "./engine-work.ts";
+} from "./allowed-tools.ts";
 import { relayQuestions } from "./helper-questions.ts";
 import type { HookedCall } from "./hooked-call.ts";
 import { askPermission, hasChosen } from "./permission-requests.ts";

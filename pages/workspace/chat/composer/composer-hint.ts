@@ -10,7 +10,7 @@ import {
   chooseNativeAgentAccess,
   isSubscriptionAway,
 } from "../../facts/models/gemini-access.ts";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";
 
 /** What keeps the next message from going, or is good to know of it. */

@@ -1,7 +1,7 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import { canonicalAgentId } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef } from "@zundra/protocol/models";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import { agentReadiness, isAssistantChat } from "../../facts/models/models.ts";
 import { hasAgentEntitlement } from "../../kit/assistants/agent-entitlement.ts";
 import type { WorkspaceSnapshot } from "../../store/snapshot.ts";

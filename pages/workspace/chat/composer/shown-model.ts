@@ -1,5 +1,5 @@
 import type { Effort } from "@zundra/protocol/schemas";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import {
   defaultEffortFor,
   effortOptionsForModel,

@@ -4,7 +4,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { HandoverReceipts } from "../requests/handovers/handover-receipts.tsx";
 import { useAssistantThread } from "../../kit/assistants/thread-context.ts";
 import { KeptUntilPainted } from "../../kit/kept-until-painted.ts";
-import { chatViewState } from "../../facts/layout-rules.ts";
+import { chatViewState } from "../../facts/open-chat.ts";
 import { RenderBoundary } from "../../kit/render-boundary.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { offlineActionText, offlineProjectOf } from "../../store/projects/offline-project.ts";

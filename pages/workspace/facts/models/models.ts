@@ -2,7 +2,7 @@ import { isBotChatId } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef, modelCatalog } from "@zundra/protocol/models";
 import type { Effort } from "@zundra/protocol/schemas";
-import { chatOrConfig } from "../layout-rules.ts";
+import { chatOrConfig } from "../open-chat.ts";
 import {
   agentEntry,
   agentSignedIn,

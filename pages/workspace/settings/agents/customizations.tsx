@@ -1,6 +1,6 @@
 import type { Customization } from "@zundra/protocol/records/extensions";
 import { useEffect, useState } from "react";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { Icon } from "../../kit/icons/icon.tsx";
 import { useMenuHost } from "../../kit/menus/menu-host.tsx";

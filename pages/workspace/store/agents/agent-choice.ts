@@ -1,7 +1,7 @@
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import { isGeminiModelRef } from "@zundra/protocol/models";
 import type { Effort } from "@zundra/protocol/schemas";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import { agentSignedIn } from "../../facts/models/gemini-access.ts";
 import { preferredChatModel } from "../../facts/models/model-catalog.ts";
 import { availableModels } from "../../facts/models/models.ts";

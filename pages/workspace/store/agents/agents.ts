@@ -6,7 +6,7 @@ import type { WorkbenchEvent } from "@zundra/protocol/records/events";
 import type { Effort } from "@zundra/protocol/schemas";
 import { normalizePermission } from "../../facts/models/model-catalog.ts";
 import { availableModels } from "../../facts/models/models.ts";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";
 import type { ComposerCapture, ComposerSession } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";

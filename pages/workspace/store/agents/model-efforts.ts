@@ -1,7 +1,7 @@
 import type { ChatAgent } from "@zundra/protocol/records/choices";
 import { type Effort, effortSchema } from "@zundra/protocol/schemas";
 import { isRecord } from "@zundra/protocol/values";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import {
   defaultEffortFor,
   defaultModelEffort,

@@ -1,6 +1,6 @@
 import { pathBaseName, projectForChat, projectHasPath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import type { WorkspaceSnapshot } from "../snapshot.ts";
 
 /** Where a chat works. */

@@ -4,7 +4,7 @@ import { lesserPermission } from "@zundra/protocol/records/choices";
 import type { DraftConfig } from "@zundra/protocol/records/drafts";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import { buildSidebarGroups } from "@zundra/protocol/sidebar-groups";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import { type ComposerSession, emptyComposer } from "../composer/composer-session.ts";
 import { focusPrompt } from "../composer/focus-prompt.ts";
 import { NewestRequest } from "../newest-request.ts";

@@ -1,5 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";
 import type { ComposerCapture } from "../composer/composer-session.ts";
 import type { Composer } from "../composer/composer.ts";

@@ -4,7 +4,7 @@ import { isChatActive } from "@zundra/protocol/chat-list";
 import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { isGeminiModelRef } from "@zundra/protocol/models";
 import { longestMessage } from "@zundra/protocol/records/chat-input";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import {
   agentEntry,
   agentSignedIn,

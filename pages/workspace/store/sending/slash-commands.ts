@@ -4,7 +4,7 @@ import { isZundraAgent } from "@zundra/protocol/engine-identity";
 import { activityText } from "@zundra/protocol/turn-text";
 import { effortOptionsForModel, isAutomaticModel } from "../../facts/models/model-catalog.ts";
 import { availableModels } from "../../facts/models/models.ts";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import type { Agents } from "../agents/agents.ts";
 import type { Canvas } from "../canvas/canvas.ts";
 import type { ChatList } from "../chat-list/chat-list.ts";

@@ -1,5 +1,5 @@
 import type { Translate } from "@zundra/localization/strings";
-import { chatOrConfig } from "../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../facts/open-chat.ts";
 import type { Composer } from "../composer/composer.ts";
 import { hasContent } from "../drafts/draft-keys.ts";
 import type { Notices } from "../notices.ts";

@@ -1,7 +1,7 @@
 import { normalizeProjectPath } from "@zundra/protocol/paths";
 import type { BranchSelection } from "@zundra/protocol/records/git";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { chatOrConfig } from "../../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../../facts/open-chat.ts";
 import { referencePathTooltip } from "../../../facts/paths/references.ts";
 import { useMenuHost } from "../../../kit/menus/menu-host.tsx";
 import type { MenuRow } from "../../../kit/menus/menu-items.ts";

@@ -1,7 +1,7 @@
 import type { AgentModel } from "@zundra/protocol/records/agents";
 import type { TurnItem, TurnRecord } from "@zundra/protocol/records/turn";
 import { isRecord } from "@zundra/protocol/values";
-import { chatOrConfig } from "../../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../../facts/open-chat.ts";
 import type { WorkspaceSnapshot } from "../../../store/snapshot.ts";
 
 /** How full the model's memory of a chat is. */

@@ -1,6 +1,6 @@
 import type { CloudStorageStatus } from "@zundra/protocol/records/billing";
 import { useEffect, useState } from "react";
-import { chatOrConfig } from "../../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../../facts/open-chat.ts";
 import { useLocalBridgeStatus } from "../../../kit/devices/bridge-status.ts";
 import { useTranslation } from "../../../store/language.tsx";
 import { useWorkspace } from "../../../store/workspace-context.tsx";

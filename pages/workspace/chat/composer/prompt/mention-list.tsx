@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { KeyboardEvent, Ref } from "react";
 import { extractChatArtifacts } from "../../../facts/artifacts/chat-artifacts.ts";
 import { friendlyErrorFeedback } from "../../../facts/errors/error-feedback.ts";
-import { chatOrConfig } from "../../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../../facts/open-chat.ts";
 import { useMates } from "../../../kit/assistants/assistants-context.ts";
 import { isRightToLeft } from "../../../kit/direction.ts";
 import { useTranslation } from "../../../store/language.tsx";

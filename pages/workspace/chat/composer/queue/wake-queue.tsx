@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import { type PlacedProject, projectPrimaryDevice } from "../../../facts/devices/project-device.ts";
-import { chatOrConfig } from "../../../facts/layout-rules.ts";
+import { chatOrConfig } from "../../../facts/open-chat.ts";
 import { deviceSentence } from "../../../kit/devices/device-text.tsx";
 import { Icon } from "../../../kit/icons/icon.tsx";
 import { useTranslation } from "../../../store/language.tsx";

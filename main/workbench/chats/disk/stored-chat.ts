@@ -16,7 +16,7 @@ import { chatText, isWholeChat, parseChat } from "./chat-text.ts";
 import { NewerLines } from "./newer-lines.ts";
 
 /** One chat on disk: its file, and lines with what has changed since that was written. */
-export class ChatFiles {
+export class StoredChat {
   readonly #id: string;
   readonly #path: string;
   readonly #newer: NewerLines;
