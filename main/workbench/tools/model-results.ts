@@ -90,12 +90,14 @@ export function contentForAgent(
 ): ToolPart[] {
   const others = [note, mail].flatMap((words) => (words ? text(words) : []));
   let room = longestAnswer - Buffer.byteLength(others.map((part) => part.text).join(""));
+  let isCut = false;
   const told = content.flatMap((part) => {
     if (part.type !== "text") return part;
+    if (isCut) return [];
     const { text: words, next } = textPart(part.text, 0, Math.max(0, room));
-    room = next === undefined ? room - Buffer.byteLength(words) : 0;
-    if (next === undefined) return part;
-    return words ? text(words.trimEnd() + cutNote) : [];
+    room -= Buffer.byteLength(words);
+    isCut = next !== undefined;
+    return isCut ? text(words.trimEnd() + cutNote) : part;
   });
   return [...told, ...others];
 }

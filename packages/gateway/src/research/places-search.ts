@@ -156,7 +156,7 @@ function placeOf({ uri, title, placeId, text, placeAnswerSources }: Fields, told
 
 type ToldPlaces = ReadonlyMap<string, Fields>;
 
-const placeLine = /^[\s*-]*PLACE:(.+)$/gm;
+const placeLine = /^[\s*-]*PLACE:[\s*]*(.+)$/gm;
 
 /** What the model tells of each place, by its name, and its answer without that. */
 function readPlaceLines(text: string): { words: string; told: ToldPlaces } {
@@ -169,7 +169,10 @@ function readPlaceLines(text: string): { words: string; told: ToldPlaces } {
         name.toLowerCase(),
         {
           rating: Number(rating?.replace(",", ".")),
-          userRatingCount: Number(reviews.replace(/\D/g, "")),
+          // "1.2K" are not twelve.
+          userRatingCount: /\d\s*[km]/i.test(reviews)
+            ? undefined
+            : Number(reviews.replace(/\D/g, "")),
           category,
           priceLevel,
           address,

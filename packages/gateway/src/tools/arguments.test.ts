@@ -8,6 +8,7 @@ const schema = object({
   is_open: flag("Whether it is open."),
   shape: choice("Its form.", ["wide", "high"]),
   urls: texts("Pages."),
+  table: list("Rows of cells.", { type: "array" }),
   rows: list("Rows.", object({ label: text("Its name."), value: number("Its size.") })),
 });
 
@@ -30,6 +31,8 @@ test.each([
     { urls: "https://a.example/, https://b.example/" },
     { urls: ["https://a.example/", "https://b.example/"] },
   ],
+  [{ urls: "1,200, 900" }, { urls: ["1,200", "900"] }],
+  [{ table: "Tea,2\nCake,3" }, { table: "Tea,2\nCake,3" }],
   [{ urls: '["a", "b"]' }, { urls: ["a", "b"] }],
   [{ rows: '[{"label": 2027, "value": "3"}]' }, { rows: [{ label: "2027", value: 3 }] }],
   [{ other: null, more: "1" }, { more: "1" }],

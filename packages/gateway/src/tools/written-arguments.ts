@@ -28,6 +28,9 @@ export function asAsked(value: unknown, schema: JsonSchema): unknown {
 const isNumberText = (value: unknown): value is string =>
   typeof value === "string" && value.trim() !== "" && Number.isFinite(Number(value));
 
+/** "900" or "1,200" */
+const isFigure = (text: string) => isNumberText(text.replace(/,(?=\d{3}(?!\d))/g, ""));
+
 /** JSON that was given as a text. */
 function parsed(value: unknown, start: string): unknown {
   if (typeof value !== "string" || !value.trimStart().startsWith(start)) return value;
@@ -40,14 +43,17 @@ function parsed(value: unknown, start: string): unknown {
 
 function listAsAsked(given: unknown, { items }: JsonSchema): unknown {
   const value = parsed(given, "[");
+  // A table that isn't written as lists could be meant in many ways, so it is refused.
+  if (isRecord(items) && items.type === "array") return value;
   const list = typeof value === "string" ? writtenEntries(value) : value;
   return Array.isArray(list) && isRecord(items) ? list.map((entry) => asAsked(entry, items)) : list;
 }
 
 /** What a text lists: addresses, paths and figures. Anything else may hold commas of its own. */
 export function writtenEntries(text: string): string[] {
-  const figures = text.split(",");
-  if (figures.length > 1 && figures.every(isNumberText)) return figures;
+  // In "1,200, 900" one comma is no border.
+  const figures = text.split(/,\s/.test(text) ? /,\s+/ : ",");
+  if (figures.length > 1 && figures.every(isFigure)) return figures;
   return text
     .split(/\n+|[\s,]+(?=https?:\/\/)|,\s*(?=\/|[A-Za-z]:\\)/)
     .map((entry) => entry.trim())
