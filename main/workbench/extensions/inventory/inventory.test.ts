@@ -34,6 +34,17 @@ test("a server is asked once, and again only when it has changed or failed", asy
   expect(checks.statusOf(good)).toBeUndefined();
 });
 
+test("a list that is read while a server is being asked waits for the answer, too", async () => {
+  let answer: ((status: unknown) => void) | undefined;
+  const ask = () => new Promise((resolve) => (answer = resolve));
+  const checks = new ServerChecks(ask, onProblem.bind(undefined, "late"), 10_000);
+  const server = { name: "slow", state: "" };
+  const lists = [1, 2].map(() => checks.ask([server], { again: false }));
+  setTimeout(() => answer?.({ data: [{ name: "slow", tools: {} }] }));
+  await lists[1];
+  expect(checks.statusOf(server)).toMatchObject({ name: "slow" });
+});
+
 test("whoever answers late holds up nobody, and is told of", async () => {
   let answer: ((status: unknown) => void) | undefined;
   const onLate = vi.fn<() => void>();

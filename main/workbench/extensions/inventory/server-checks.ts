@@ -20,6 +20,8 @@ export interface CheckedServer {
 
 interface Check {
   state: string;
+  /** Settles with the answer, or without one. */
+  asking?: Promise<void>;
   /** Absent while nobody has answered. */
   status?: ToolServerStatus;
 }
@@ -49,13 +51,15 @@ export class ServerChecks {
 
   /** Settles when all have answered, or a moment later; `onLateAnswer` then tells of each. */
   async ask(servers: readonly CheckedServer[], { again }: { again: boolean }): Promise<void> {
-    const open = servers.filter((server) => {
+    // Who asks second waits for the same answer, since the first one's list may be out of date by then.
+    const open = servers.flatMap((server) => {
       const check = this.#check(server);
-      return !check || (again && check.status?.hasFailed);
+      if (check && !check.status) return check.asking ?? [];
+      return !check || (again && check.status?.hasFailed) ? this.#begin(server) : [];
     });
     if (open.length === 0) return;
     this.#watchers += 1;
-    await settlesWithin(Promise.all(open.map((server) => this.#ask(server))), this.#waitMs);
+    await settlesWithin(Promise.all(open), this.#waitMs);
     this.#watchers -= 1;
   }
 
@@ -68,9 +72,14 @@ export class ServerChecks {
     return check?.state === state ? check : undefined;
   }
 
-  async #ask({ name, state }: CheckedServer): Promise<void> {
+  #begin({ name, state }: CheckedServer): Promise<void> {
     const check: Check = { state };
     this.#checks.set(name, check);
+    check.asking = this.#ask(name, check);
+    return check.asking;
+  }
+
+  async #ask(name: string, check: Check): Promise<void> {
     if (this.#asked >= mostAtOnce) {
       await new Promise<void>((resolve) => {
         this.#waiting.push(resolve);
