@@ -47,6 +47,17 @@ test("beside a chat are its artifacts, its projects with other pages, its side c
     ["schedule", "schedule:c"],
   ]);
 
+  const files = ["/w/one/index.html", "/w/gone.html", made].map((path) => ({ path, kind: "add" }));
+  const gone = { files: [{ path: "/w/gone.html", kind: "delete" }] };
+  const turns = [
+    { ...chat.turns[0], checkpoint: { files } },
+    { id: "u", items: [], checkpoint: gone },
+  ];
+  const withCommands = { ...snapshot, chat: { ...chat, turns } as unknown as OpenChat };
+  const [, , , page] = stageItemsOfChat(withCommands);
+  expect(page).toMatchObject({ kind: "html", filePath: "/w/one/index.html" });
+  expect(stageItemsOfChat(withCommands)).toHaveLength(4);
+
   const later = {
     ...snapshot,
     projectPreviews: [preview({ status: "running", revision: 3, url: "http://127.0.0.1:1/" })],

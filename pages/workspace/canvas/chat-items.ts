@@ -1,6 +1,7 @@
 import { itemsForChat } from "@zundra/protocol/chat-list";
 import { pathBaseName } from "@zundra/protocol/paths";
 import type { PreviewView } from "@zundra/protocol/records/previews";
+import type { TurnCheckpoint, TurnRecord } from "@zundra/protocol/records/turn";
 import type { ScheduledTask } from "@zundra/protocol/records/schedules";
 import type { CanvasItem } from "../facts/artifacts/canvas-item.ts";
 import { projectPreviewItem } from "../facts/artifacts/canvas-items.ts";
@@ -18,16 +19,17 @@ type Shown = Pick<
 
 const nothing: readonly never[] = [];
 
-/** What opens on the stage: what the chat has made, then the projects in its folder with their pages. */
+/** What opens on the stage: what the chat has made, the projects in its folder, and pages that commands made. */
 export function stageItemsOfChat({
   chat,
   selected,
   projectPreviews = nothing,
 }: Omit<Shown, "sideQuestions" | "schedules">): readonly CanvasItem[] {
   const artifacts = chat ? extractChatArtifacts(chat) : nothing;
-  return projectPreviews.length > 0
-    ? withProjects(artifacts, projectPreviews, selected)
-    : artifacts;
+  const items =
+    projectPreviews.length > 0 ? withProjects(artifacts, projectPreviews, selected) : artifacts;
+  const pages = chat?.turns.flatMap(pagesOfTurn) ?? nothing;
+  return pages.length > 0 ? withPages(items, pages, selected) : items;
 }
 
 /** All that can be open beside the open chat. The same list while nothing in it has changed. */
@@ -53,6 +55,43 @@ const withProjects = rememberLast(
       ];
     });
     return [...artifacts, ...projects];
+  },
+);
+
+interface RecordedPage {
+  path: string;
+  isGone: boolean;
+}
+
+/** A command may have unpacked a whole manual, whose first pages are enough. */
+const mostPages = 6;
+const pagesOfCheckpoints = new WeakMap<TurnCheckpoint, readonly RecordedPage[]>();
+
+/** Of what a command did only the record of the turn's files tells. */
+function pagesOfTurn({ checkpoint }: Pick<TurnRecord, "checkpoint">): readonly RecordedPage[] {
+  if (!checkpoint) return nothing;
+  const known = pagesOfCheckpoints.get(checkpoint);
+  if (known) return known;
+  const pages = checkpoint.files
+    .filter(({ path }) => /\.x?html?$/i.test(path))
+    .map(({ path, kind }) => ({ path, isGone: kind === "delete" }));
+  const made = pages.filter(({ isGone }) => !isGone);
+  const first = made.toSorted((a, b) => a.path.length - b.path.length).slice(0, mostPages);
+  const found = [...pages.filter(({ isGone }) => isGone), ...first];
+  pagesOfCheckpoints.set(checkpoint, found);
+  return found;
+}
+
+const withPages = rememberLast(
+  (items: readonly CanvasItem[], recorded: readonly RecordedPage[], chatId: string | null) => {
+    const pages = new Map(recorded.map(({ path, isGone }) => [path, isGone]));
+    const known = items.flatMap(({ filePath }) => filePath ?? []);
+    const roots = items.flatMap(({ projectRoot }) => (projectRoot ? `${projectRoot}/` : []));
+    const others = [...pages].filter(
+      ([path, isGone]) =>
+        !isGone && !pathInList(known, path) && !roots.some((root) => path.startsWith(root)),
+    );
+    return [...items, ...others.map(([path]) => pageItem(path, chatId))];
   },
 );
 

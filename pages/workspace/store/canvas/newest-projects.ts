@@ -13,16 +13,16 @@ import type { WorkspaceSnapshot } from "../snapshot.ts";
 import type { WorkspaceState } from "../workspace-state.ts";
 import { shownItem } from "./canvas-tabs.ts";
 
-/** The turn that has just ended in the open chat, however it did. */
+/** The turn that has just ended in the open chat, however it did. The next one may have begun at once. */
 export function endedTurn(
   { chat }: WorkspaceSnapshot,
   before: WorkspaceSnapshot,
 ): TurnRecord | undefined {
   if (!chat || chat === before.chat || chat.id !== before.chat?.id) return undefined;
-  const turn = chat.turns.at(-1);
   const last = before.chat.turns.at(-1);
-  const isNews = last !== undefined && last.id === turn?.id && !hasEnded(last);
-  return isNews && turn && hasEnded(turn) ? turn : undefined;
+  if (!last || hasEnded(last)) return undefined;
+  const turn = chat.turns.findLast(({ id }) => id === last.id);
+  return turn && hasEnded(turn) ? turn : undefined;
 }
 
 interface NewestProjectsOptions {
