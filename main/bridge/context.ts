@@ -1,5 +1,5 @@
 import type { SyncConflict, SyncPolicy } from "@zundra/protocol/records/device-bridge";
-import type { SendToWorkspace } from "./workspace-api.ts";
+import type { SendToWorkspace } from "./send-to-workspace.ts";
 
 /**
  * A failure with a code of lower-case letters, digits and underscores. Requests of the service hear of "scope",

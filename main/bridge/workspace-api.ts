@@ -1,5 +1,6 @@
 import type { Clock } from "@zundra/system/clock";
 import { BridgeError, type WorkspaceApi } from "./context.ts";
+import type { SendToWorkspace } from "./send-to-workspace.ts";
 
 const timeoutMs = 60_000;
 /** The header that tells the time has no parts of a second. */
@@ -18,20 +19,6 @@ export interface WorkspaceApiOptions {
 export interface ServiceTime {
   now: () => number;
 }
-
-/** A text that goes out while it is read. */
-export interface LongText {
-  stream: ReadableStream<Uint8Array>;
-  /** In bytes. */
-  size: number;
-}
-
-/** One request for the account, with a text in JSON if any. Fails with the service's code. */
-export type SendToWorkspace = (
-  path: string,
-  method: "GET" | "POST",
-  json?: string | LongText,
-) => Promise<Response>;
 
 /** Calls the workspace service for an account, and learns from its answers what time it is there. */
 export function openWorkspaceApi(options: WorkspaceApiOptions): {

@@ -1,11 +1,8 @@
 import { existsSync } from "node:fs";
 import type { BridgeRequest } from "@zundra/protocol/bridge";
 import { accountChanged } from "@zundra/protocol/page-api/arguments";
-import type { CloudServiceAddresses } from "@zundra/protocol/page-api/groups/workspace-cloud";
 import type { BridgeStatus } from "@zundra/protocol/records/device-bridge";
-import type { DesktopShell } from "@zundra/shell/desktop-shell";
 import { systemClock } from "@zundra/system/clock";
-import type { CloudBrowserHost } from "../browser/agents/cloud-browser-host.ts";
 import { DeviceConsent } from "../bridge/consent.ts";
 import { DeviceHost } from "../bridge/device-host/device-host.ts";
 import { localDeviceInfo } from "../bridge/device-info.ts";
@@ -16,38 +13,11 @@ import type { BridgeServices } from "../bridge/services.ts";
 import { removeChatFolders } from "../bridge/turns/chat-folders.ts";
 import type { DesktopLocalTurns } from "../bridge/turns/local-turns.ts";
 import { StayAwake } from "../bridge/stay-awake.ts";
-import type { AccountToken } from "../cloud/account-token.ts";
-import type { ForwardWorkspaceRequest } from "../cloud/forward-request.ts";
 import { inBackground } from "../in-background.ts";
-import type { OpenWindows } from "../open-windows.ts";
 import { bridgeOperations } from "../page-api/bridge-operations.ts";
 import { localTurnOperations } from "../page-api/local-turn-operations.ts";
-import type { openAccounts } from "./accounts.ts";
 import { makeCloudWork } from "./cloud-work.ts";
-import type { ComputerRoom } from "./computer.ts";
-import type { EndsOfWork } from "./ends-of-work.ts";
-import type { openWorkbench } from "./workbench.ts";
-
-export interface BridgeStart {
-  shell: Pick<DesktopShell, "application" | "dialogs" | "system">;
-  home: string;
-  /** The workspace service; nothing without one. */
-  service: Pick<CloudServiceAddresses, "origin" | "blobHostSuffix"> | undefined;
-  accounts: Awaited<ReturnType<typeof openAccounts>>;
-  uploadIdentity: (uid: string) => AccountToken;
-  windows: OpenWindows;
-  forward: ForwardWorkspaceRequest;
-  work: Pick<ReturnType<typeof openWorkbench>, "workbench" | "createDeviceRuntime" | "agents">;
-  computer: Pick<ComputerRoom, "isWaiting" | "forBridge">;
-  /** For agents elsewhere that work in the browser of this computer. */
-  pages: CloudBrowserHost;
-  /** Windows can hold pages of the web, and the user wants agents to work there. */
-  offersPages: () => boolean;
-  /** The user lets agents use other applications. */
-  offersComputer: () => boolean;
-  ends: EndsOfWork;
-  onProblem: (error: unknown) => void;
-}
+import type { BridgeStart } from "./bridge-start.ts";
 
 /** Lets the account's chats elsewhere reach this computer, as far as its user allows. */
 export function openBridge(options: BridgeStart) {

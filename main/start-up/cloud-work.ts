@@ -5,7 +5,7 @@ import * as z from "zod/mini";
 import { LinkedSubscription } from "../bridge/subscription/linked-subscription.ts";
 import { DesktopLocalTurns } from "../bridge/turns/local-turns.ts";
 import { CloudPeers } from "../cloud/peer-mail.ts";
-import type { BridgeStart } from "./bridge.ts";
+import type { BridgeStart } from "./bridge-start.ts";
 
 export interface CloudWorkStart extends Pick<
   BridgeStart,

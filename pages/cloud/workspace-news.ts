@@ -1,4 +1,4 @@
-import type { CachedSummary } from "./cache/workspace-cache.ts";
+import type { CachedSummary } from "./cache/cached-summary.ts";
 import { listedRows } from "./chats/listed-rows.ts";
 import type { CloudAccount, FacadeContext } from "./facade-context.ts";
 import type { WorkspaceSessionChange } from "./session/session-client.ts";

@@ -12,17 +12,7 @@ import { browserToolSchemas, type BrowserToolName, type PageAction } from "./bro
 import { Handovers } from "./handovers.ts";
 import { snapshot } from "./page-snapshot.ts";
 import { runActions, upload } from "./page-steps.ts";
-
-type Fields = Record<string, unknown>;
-
-/** What an agent gets of each call. */
-export interface BrowserResult extends Fields {
-  status: "ready" | "handover_required" | "interrupted" | "canceled" | "device_offline";
-  tabId: string;
-  reason?: string;
-  handoverId?: string;
-  completedActions?: number;
-}
+import type { BrowserResult } from "./browser-result.ts";
 
 export interface BrowserUseOptions {
   browser: Pick<WebBrowser, "open" | "find" | "close" | "session">;

@@ -6,7 +6,8 @@ import type { BridgeRequest } from "@zundra/protocol/bridge";
 import { isRecord, textOf } from "@zundra/protocol/values";
 import type { BrowserScope } from "./agent-tab.ts";
 import { browserToolSchemas, type BrowserToolName } from "./browser-tools.ts";
-import type { BrowserResult, BrowserUse } from "./browser-use.ts";
+import type { BrowserUse } from "./browser-use.ts";
+import type { BrowserResult } from "./browser-result.ts";
 import type { DownloadRecord } from "./agent-downloads.ts";
 
 /** Bytes in one message. */

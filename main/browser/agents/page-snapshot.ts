@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { AgentTab, Handover } from "./agent-tab.ts";
-import type { BrowserResult } from "./browser-use.ts";
+import type { BrowserResult } from "./browser-result.ts";
 import type { SeenOptions } from "./browser-tools.ts";
 import { type Handovers, isProtected } from "./handovers.ts";
 import { marksScript, withoutMarks } from "./page-marks.ts";

@@ -1,7 +1,7 @@
 import { open, realpath } from "node:fs/promises";
 import { settlesWithin } from "@zundra/system/limits";
 import type { AgentTab } from "./agent-tab.ts";
-import type { BrowserResult } from "./browser-use.ts";
+import type { BrowserResult } from "./browser-result.ts";
 import type { PageAction } from "./browser-tools.ts";
 import type { Handovers } from "./handovers.ts";
 import { act, pointAt, useAt, useOfKeys, type PageToUse } from "./page-actions.ts";

@@ -3,7 +3,7 @@ import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import type { PermissionRules } from "@zundra/protocol/records/extensions";
 import type { Clock } from "@zundra/system/clock";
 import type { EngineHost } from "./host.ts";
-import type { ProcessProbe } from "./processes/process-probe.ts";
+import type { ProcessProbe } from "./processes/probe.ts";
 import type { HookEvent } from "./home/records.ts";
 import type { RequestAdditions } from "./relay/relayed-call.ts";
 import type { Inference } from "./session/inference.ts";

@@ -4,7 +4,8 @@ import {
   zundraAcpSupportedPlatform,
 } from "../provisioning/engine-artifacts.ts";
 import type { RuntimeDependencies } from "../provisioning/runtime-dependencies.ts";
-import { type ProcessProbe, systemProbe } from "./processes/process-probe.ts";
+import { systemProbe } from "./processes/process-probe.ts";
+import type { ProcessProbe } from "./processes/probe.ts";
 
 export interface EngineProgram {
   /** An absolute path. */

@@ -1,6 +1,6 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { SessionDocument, SessionSummary } from "@zundra/protocol/session";
-import type { CachedSummary } from "./workspace-cache.ts";
+import type { CachedSummary } from "./cached-summary.ts";
 
 /** The title of a chat until its first turn names it. */
 export const untitled = "New chat";

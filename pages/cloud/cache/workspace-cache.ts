@@ -4,10 +4,7 @@ import { isRecord, recordsIn } from "@zundra/protocol/values";
 import { answerOf, openDatabase, sha256, transact, type TransactionWork } from "./database.ts";
 import { mergeHeldChat, mergeSummary, untitled } from "./merge-index.ts";
 import type { NewOutboxEntry, OutboxEntry, WaitingMessage } from "./outbox-entry.ts";
-
-export interface CachedSummary extends SessionSummary {
-  lastTurnActivityAt?: string;
-}
+import type { CachedSummary } from "./cached-summary.ts";
 
 /** A file that was attached while the service was out of reach. */
 export interface StagedAttachment {

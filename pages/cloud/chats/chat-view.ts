@@ -12,7 +12,7 @@ import {
 } from "@zundra/protocol/session";
 import type { BillingSource } from "@zundra/protocol/schemas";
 import type { OutboxEntry } from "../cache/outbox-entry.ts";
-import type { CachedSummary } from "../cache/workspace-cache.ts";
+import type { CachedSummary } from "../cache/cached-summary.ts";
 
 /** What a device that worked on turns of a chat knows of them: by turn id. */
 export type LocalTurns = ReadonlyMap<string, Pick<TurnRecord, "items" | "checkpoint"> | null>;

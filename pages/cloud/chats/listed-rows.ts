@@ -1,7 +1,7 @@
 import type { ChatListRow } from "@zundra/protocol/records/chat";
 import { Steps } from "../../workspace/store/steps.ts";
 import type { OutboxEntry } from "../cache/outbox-entry.ts";
-import type { CachedSummary } from "../cache/workspace-cache.ts";
+import type { CachedSummary } from "../cache/cached-summary.ts";
 import type { WorkspaceSessionClient } from "../session/session-client.ts";
 import { rowView } from "./chat-view.ts";
 

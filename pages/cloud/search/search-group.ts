@@ -6,7 +6,7 @@ import { isDevicePath } from "@zundra/protocol/paths";
 import type { ProjectRecord } from "@zundra/protocol/records/projects";
 import type { SearchOptions, SearchReply } from "@zundra/protocol/records/search";
 import type { WorkspaceApi } from "../../workspace/store/workspace-api.ts";
-import type { CachedSummary } from "../cache/workspace-cache.ts";
+import type { CachedSummary } from "../cache/cached-summary.ts";
 import type { CloudAccount, FacadeContext } from "../facade-context.ts";
 import { chatDocuments, type FoundChat } from "./chat-documents.ts";
 

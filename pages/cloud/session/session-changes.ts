@@ -1,5 +1,5 @@
 import type { ServerMessage, SessionDocument, SessionEvent } from "@zundra/protocol/session";
-import type { CachedSummary } from "../cache/workspace-cache.ts";
+import type { CachedSummary } from "../cache/cached-summary.ts";
 import { WorkspaceHttpError } from "./http-errors.ts";
 
 /** What can be out of step with the service. */

@@ -1,7 +1,8 @@
 import { isChatActive } from "@zundra/protocol/chat-list";
 import type { SessionDocument, SessionEvent } from "@zundra/protocol/session";
 import { forUser } from "@zundra/protocol/user-error";
-import { type CachedSummary, summaryOf, type WorkspaceCache } from "../cache/workspace-cache.ts";
+import { summaryOf, type WorkspaceCache } from "../cache/workspace-cache.ts";
+import type { CachedSummary } from "../cache/cached-summary.ts";
 import { readDocument, sessionPath } from "./acknowledgement.ts";
 import type { ServiceRequests } from "./service-requests.ts";
 import type { SessionChanges } from "./session-changes.ts";

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { CanvasFrame } from "../../workspace/canvas/views/canvas-frame.tsx";
-import type { CanvasFrameProps } from "../../workspace/canvas/views/canvas-frame.tsx";
+import type { CanvasFrameProps } from "../../workspace/canvas/views/canvas-frame-props.ts";
 
 const nothing: CanvasFrameProps = {
   kind: "html",

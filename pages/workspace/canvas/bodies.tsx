@@ -1,11 +1,9 @@
 import type { ComponentType } from "react";
 import { useWorkspace } from "../store/workspace-context.tsx";
 import { LocalMediaPlayer } from "../content/media/media-player.tsx";
-import type { ArtifactGroup } from "../facts/artifacts/artifact-groups.ts";
 import { CanvasFrame } from "./views/canvas-frame.tsx";
 import { injectChartViewType } from "./views/chart-view-type.ts";
-import type { ArtifactKind, CanvasItem } from "../facts/artifacts/canvas-item.ts";
-import type { CanvasViewMode } from "../facts/artifacts/canvas-items.ts";
+import type { ArtifactKind } from "../facts/artifacts/canvas-item.ts";
 import { CanvasDirectoryView } from "./views/directory-view.tsx";
 import { lateView } from "../kit/late-view.tsx";
 import { NamedItem } from "./named-item.tsx";
@@ -15,15 +13,9 @@ import { ProjectPreviewView } from "./project/project-view.tsx";
 import { SideQuestionView } from "./side-question/side-question-view.tsx";
 import { MarkdownPaper } from "./views/markdown-paper.tsx";
 import { CanvasWebView } from "./web/web-view.tsx";
+import type { CanvasBodyProps } from "./canvas-body-props.ts";
 
 const TableView = lateView(async () => (await import("./views/table-view.tsx")).TableView);
-
-export interface CanvasBodyProps {
-  item: CanvasItem;
-  mode: CanvasViewMode;
-  /** What belongs together with the item, if anything does. */
-  group?: ArtifactGroup | undefined;
-}
 
 /** How each kind shows itself. What is large comes as a `lateView`. */
 export const canvasBodies: Readonly<Record<ArtifactKind, ComponentType<CanvasBodyProps>>> = {

@@ -9,7 +9,7 @@ import { folderIdentity } from "../../worker/entry-status.ts";
 import { inRoot } from "../../worker/mount-folders.ts";
 import { applyMerge } from "./apply-merge.ts";
 import { contentOf, readHead } from "./cloud-head.ts";
-import type { SyncedFolder } from "./cloud-pass.ts";
+import type { SyncedFolder } from "./synced-folder.ts";
 import { restoreHistory, historyOf } from "./git-history.ts";
 import { LocalContent } from "./local-content.ts";
 

@@ -4,7 +4,7 @@ import * as z from "zod/mini";
 import { BridgeError } from "../../context.ts";
 import { isGitFolder } from "../../served-names.ts";
 import { CloudContent } from "./cloud-content.ts";
-import type { SyncedFolder } from "./cloud-pass.ts";
+import type { SyncedFolder } from "./synced-folder.ts";
 import { byPath, expectLinksInside, sameEntry } from "./entries.ts";
 import type { Agreement } from "./sync-state.ts";
 

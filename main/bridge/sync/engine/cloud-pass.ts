@@ -4,9 +4,8 @@ import {
   type ManifestEntry,
   ManifestUploadPlan,
 } from "@zundra/protocol/manifest";
-import { BridgeError, type MountGrant } from "../../context.ts";
+import { BridgeError } from "../../context.ts";
 import { isInPlace } from "../../mount-admission.ts";
-import type { Commit } from "../../worker/commit.ts";
 import type { Truncation } from "../../worker/scan.ts";
 import { applyMerge, withApplied } from "./apply-merge.ts";
 import type { CloudContent } from "./cloud-content.ts";
@@ -27,28 +26,15 @@ import { LocalContent } from "./local-content.ts";
 import { type MergedFolders, mergeFolders, type Side } from "./merge-folders.ts";
 import { prepareManifest } from "./prepare-manifest.ts";
 import { type FolderSnapshot, takeSnapshot } from "./snapshot.ts";
-import { JsonText, type SyncService } from "./sync-service.ts";
+import { JsonText } from "./sync-service.ts";
 import type { Agreement, SyncState } from "./sync-state.ts";
 import { agreedOn, cameBack, type FilledSnapshot, fillUnread, isIn } from "./unread.ts";
 import { sendFrom, type Uploaded, uploadCloudSource } from "./upload-source.ts";
+import type { SyncedFolder } from "./synced-folder.ts";
 
 /** A folder that keeps changing is looked at so often before the next occasion. */
 const mostLooks = 5;
 const mergedBytes = 4 * 1024 * 1024;
-
-/** A mounted folder, its workspace, and what is needed to keep them in step. */
-export interface SyncedFolder {
-  mount: MountGrant;
-  workspaceId: string;
-  service: SyncService;
-  state: SyncState;
-  commit: Commit;
-  staging: string;
-  /** Gets a folder for each merge that replaces something. */
-  backups: string;
-  /** The last revision that both sides had, as far as the program itself knows. */
-  base: string | null;
-}
 
 export interface PassResult {
   base: string | null;

@@ -6,7 +6,7 @@ import { isPortablePath, validRelativeLinkTarget } from "@zundra/protocol/paths"
 import { BridgeError } from "../../context.ts";
 import { createFile, readAt } from "../../worker/file-reads.ts";
 import { readHead } from "./cloud-head.ts";
-import type { SyncedFolder } from "./cloud-pass.ts";
+import type { SyncedFolder } from "./synced-folder.ts";
 import { GitRepository } from "./git-repository.ts";
 
 const MiB = 1024 * 1024;

@@ -7,7 +7,7 @@ import { BridgeError } from "../../context.ts";
 import { changeEntry, removeIfEmpty, withApplied } from "./apply-merge.ts";
 import type { CloudContent } from "./cloud-content.ts";
 import { contentOf, findAgreement, readHead } from "./cloud-head.ts";
-import type { SyncedFolder } from "./cloud-pass.ts";
+import type { SyncedFolder } from "./synced-folder.ts";
 import { byPath, entryIdentity, type EntryMap, type FolderEntry, isFile } from "./entries.ts";
 import { foldersOf } from "./merge-folders.ts";
 import { takeSnapshot } from "./snapshot.ts";

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { closeServer, listenOnLoopback } from "@zundra/system/loopback-server";
 import { expect, onTestFinished, test } from "vitest";
-import type { ProcessProbe } from "../processes/process-probe.ts";
+import type { ProcessProbe } from "../processes/probe.ts";
 import { ZundraRuntimeControl } from "./runtime-control.ts";
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => void;

@@ -1,4 +1,5 @@
-import type { OwnedProcessRecord, ProcessProbe } from "../processes/process-probe.ts";
+import type { OwnedProcessRecord } from "../processes/process-probe.ts";
+import type { ProcessProbe } from "../processes/probe.ts";
 import { hasZundraRuntimeControl } from "../versions.ts";
 import { callService, listenToService } from "./service-call.ts";
 

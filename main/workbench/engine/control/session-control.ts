@@ -1,5 +1,5 @@
 import type { EngineHost } from "../host.ts";
-import type { ProcessProbe } from "../processes/process-probe.ts";
+import type { ProcessProbe } from "../processes/probe.ts";
 import { hasZundraRuntimeControl } from "../versions.ts";
 import { ZundraRuntimeControl } from "./runtime-control.ts";
 

@@ -4,7 +4,7 @@ import {
   runningProcess,
   runningProcesses,
 } from "@zundra/system/running-processes";
-import type { ProcessProbe } from "./process-probe.ts";
+import type { ProcessProbe } from "./probe.ts";
 import { theOnlyWorker, workerArguments } from "./session-worker.ts";
 
 const established = "01";

@@ -1,6 +1,6 @@
 import { realpath, stat } from "node:fs/promises";
 import { run as runProgram } from "@zundra/system/run";
-import type { ProcessProbe } from "./process-probe.ts";
+import type { ProcessProbe } from "./probe.ts";
 import { theOnlyWorker, workerArguments } from "./session-worker.ts";
 
 const env = { PATH: "/usr/bin:/bin:/usr/sbin:/sbin", LC_ALL: "C" };

@@ -1,6 +1,6 @@
 import { isAbsolute } from "node:path";
 import type { OwnedProcessRecord } from "../../../platform/win32-processes.ts";
-import type { ProcessProbe } from "./process-probe.ts";
+import type { ProcessProbe } from "./probe.ts";
 
 /** How the engine starts the process that works for a session. */
 export const workerArguments = ["acp", "--worker"] as const;

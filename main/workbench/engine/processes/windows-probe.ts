@@ -3,7 +3,7 @@ import {
   win32DirectWorker,
   win32ProcessIdentity,
 } from "../../../platform/win32-processes.ts";
-import type { ProcessProbe } from "./process-probe.ts";
+import type { ProcessProbe } from "./probe.ts";
 
 export const windowsProbe: ProcessProbe = {
   identity: async (pid) => win32ProcessIdentity(pid),

@@ -3,7 +3,7 @@ import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { GoogleBilling } from "@zundra/protocol/records/choices";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { ProcessProbe } from "../processes/process-probe.ts";
+import type { ProcessProbe } from "../processes/probe.ts";
 import type { InferenceTurn } from "../session/inference.ts";
 import { type RelayOptions, startInference } from "./inference-relay.ts";
 

@@ -3,7 +3,7 @@ import type { AcpNotification, ZundraAcpConnection } from "../acp/acp-connection
 import { SessionControl } from "../control/session-control.ts";
 import type { EngineHost } from "../host.ts";
 import type { EnginePermissions, MediaRegistry, SkillSources } from "../home/records.ts";
-import type { ProcessProbe } from "../processes/process-probe.ts";
+import type { ProcessProbe } from "../processes/probe.ts";
 import type { ToolOutputContext } from "../relay/tool-outputs.ts";
 import { hasZundraRuntimeControl } from "../versions.ts";
 import type { Inference } from "./inference.ts";

@@ -1,12 +1,11 @@
 import type { RuntimeTurnInput, TurnHappening } from "../../contracts/runtime-contract.ts";
 import type { EngineRuntimeOptions } from "../engine-options.ts";
+import type { HookEvent } from "../home/records.ts";
 import type { EngineSession } from "../session/engine-session.ts";
-import type { EngineRecords } from "./engine-records.ts";
 import type { Helpers } from "./helpers.ts";
 import type { OpenQuestions } from "./open-questions.ts";
 import type { ToolCalls } from "./tool-calls.ts";
 import type { ToolScope } from "./tool-scope.ts";
-import type { TurnHooks } from "./turn-hooks.ts";
 
 /** A running turn, as those who decide about its tools see it. */
 export interface EngineWork {
@@ -17,9 +16,9 @@ export interface EngineWork {
   readonly calls: ToolCalls;
   readonly helpers: Helpers;
   readonly questions: OpenQuestions;
-  readonly hooks: Pick<TurnHooks, "firstStep">;
+  readonly hooks: { readonly firstStep: number | undefined };
   /** Where the engine's version tells more than its messages do. */
-  readonly records: EngineRecords | undefined;
+  readonly records: { hear(event: HookEvent, wasCompleted: boolean): void } | undefined;
   /** What is learnt now still belongs to the turn. */
   readonly isOpen: boolean;
   /** The prompt was sent, and nobody has stopped the turn: else nothing is asked or allowed any more. */

@@ -19,7 +19,8 @@ import { runInstaller } from "./installer.ts";
 import { latestRelease } from "./latest-release.ts";
 import { checkedTarget, targetIds, targetOf, type UpdateTargetId } from "./targets.ts";
 import { isOver, type UpdateOutcome, UpdateRun, type UpdateRunOptions } from "./update-run.ts";
-import { planTexts, updateRow, type UpdateStep, updateSteps } from "./update-rows.ts";
+import { planTexts, updateRow, updateSteps } from "./update-rows.ts";
+import type { KeptPlan } from "./kept-plan.ts";
 
 export interface AgentUpdateOptions extends Omit<UpdateRunOptions, "inspect" | "useOf"> {
   inspection: Pick<Inspection, "inspect">;
@@ -29,13 +30,6 @@ export interface AgentUpdateOptions extends Omit<UpdateRunOptions, "inspect" | "
   downloadInPlaceOf: (target: UpdateTargetId) => Promise<number | undefined>;
   latest?: (installation: Installation) => Promise<string | null>;
   clock?: Clock;
-}
-
-/** A plan, and exactly what it was made for. */
-export interface KeptPlan {
-  shown: AgentUpdatePlan;
-  installation: Installation;
-  steps: readonly UpdateStep[];
 }
 
 /** An installer gets 30 s of it, and a quit a minute for everything. */

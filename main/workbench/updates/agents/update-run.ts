@@ -3,7 +3,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { compatibilityFor } from "@zundra/gateway/compatibility";
 import type { AgentUpdateOperation, UpdateProblem } from "@zundra/protocol/records/updates";
-import type { KeptPlan } from "./agent-update-manager.ts";
+import type { KeptPlan } from "./kept-plan.ts";
 import { bringBack } from "./bring-back.ts";
 import { failureOf } from "./failure-texts.ts";
 import { type Installation, isSameInstallation } from "./installation.ts";

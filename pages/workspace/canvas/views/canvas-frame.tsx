@@ -6,30 +6,14 @@ import type { CanvasNews, CanvasRenderRequest } from "../../../sandboxes/canvas-
 import { useDiagramColours } from "../../content/diagrams/diagram-colours.ts";
 import { useNearView } from "../../content/near-view.ts";
 import { chartSubtitles } from "../../facts/artifacts/artifact-finds.ts";
-import type { CanvasItem } from "../../facts/artifacts/canvas-item.ts";
 import { isSlideDeckHtml } from "../../facts/artifacts/slide-decks.ts";
 import { lateView } from "../../kit/late-view.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { NetworkNote } from "../network-note.tsx";
 import { MadePage } from "./made-page.tsx";
+import type { CanvasFrameProps } from "./canvas-frame-props.ts";
 import "./canvas-frame.css";
-
-export interface CanvasFrameProps extends Pick<
-  CanvasRenderRequest,
-  "kind" | "source" | "viewport" | "zoom"
-> {
-  /** Another one makes the frame anew. */
-  reloadKey: number;
-  fragment?: string | undefined;
-  /** It stands in a conversation: as high as what it shows. */
-  autoHeight?: boolean | undefined;
-  item?: CanvasItem | undefined;
-  /** A link to another file was pressed. */
-  onNavigate?: ((href: string) => void) | undefined;
-  /** The reader has chosen another kind of chart. */
-  onChartTypeChange?: ((type: string) => void) | undefined;
-}
 
 /** Whether a page shows nothing but a chart, which needs no sheet of its own. */
 function isChartStage({ kind, source, autoHeight, item }: CanvasFrameProps): boolean {

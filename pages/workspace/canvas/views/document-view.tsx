@@ -1,7 +1,7 @@
 import { Markdown } from "../../content/markdown/markdown.tsx";
 import { FileIcon } from "../../kit/icons/file-icon.tsx";
 import { useTranslation } from "../../store/language.tsx";
-import type { CanvasBodyProps } from "../bodies.tsx";
+import type { CanvasBodyProps } from "../canvas-body-props.ts";
 import "./documents.css";
 
 /**

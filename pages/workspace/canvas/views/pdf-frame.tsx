@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef } from "react";
 import { useTranslation } from "../../store/language.tsx";
-import type { CanvasBodyProps } from "../bodies.tsx";
+import type { CanvasBodyProps } from "../canvas-body-props.ts";
 
 const prefix = "data:application/pdf;base64,";
 

@@ -2,7 +2,7 @@ import { DiagramView } from "../../content/diagrams/diagram-view.tsx";
 import { ChatImage } from "../../content/images/chat-image.tsx";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import type { CanvasBodyProps } from "../bodies.tsx";
+import type { CanvasBodyProps } from "../canvas-body-props.ts";
 import { CodeView } from "./code-view.tsx";
 import { ZoomStage } from "./zoom-stage.tsx";
 

@@ -5,7 +5,7 @@ import { useDiagramColours } from "../../content/diagrams/diagram-colours.ts";
 import { useTranslation } from "../../store/language.tsx";
 import type { SharedPage } from "../../store/share-runtime.ts";
 import { useWorkspace } from "../../store/workspace-context.tsx";
-import type { CanvasFrameProps } from "./canvas-frame.tsx";
+import type { CanvasFrameProps } from "./canvas-frame-props.ts";
 import "./canvas-frame.css";
 
 /** An agent's page or drawing, as the viewers of a shared chat see it. */

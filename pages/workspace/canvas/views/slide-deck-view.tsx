@@ -4,7 +4,7 @@ import { isRightToLeft } from "../../kit/direction.ts";
 import { IconButton } from "../../kit/icon-button.tsx";
 import { turnTabs } from "../../kit/turn-tabs.ts";
 import { useTranslation } from "../../store/language.tsx";
-import type { CanvasBodyProps } from "../bodies.tsx";
+import type { CanvasBodyProps } from "../canvas-body-props.ts";
 import { useOverflow } from "../tabs/overflow.ts";
 import { bringToMiddle, useSidewaysWheel } from "../tabs/sideways.ts";
 import { MarkdownPaper } from "./markdown-paper.tsx";

@@ -2,7 +2,7 @@ import type { OfficeSheet } from "@zundra/gateway/office-preview/office-preview"
 import { useState } from "react";
 import { turnTabs } from "../../kit/turn-tabs.ts";
 import { useTranslation } from "../../store/language.tsx";
-import type { CanvasBodyProps } from "../bodies.tsx";
+import type { CanvasBodyProps } from "../canvas-body-props.ts";
 import { CanvasDataGrid } from "./data-grid.tsx";
 
 /** A workbook, sheet by sheet. */

@@ -1,4 +1,4 @@
-import type { CanvasBodyProps } from "../bodies.tsx";
+import type { CanvasBodyProps } from "../canvas-body-props.ts";
 import { CanvasDataGrid } from "./data-grid.tsx";
 
 /** A text that holds a table. */

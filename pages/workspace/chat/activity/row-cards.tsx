@@ -8,7 +8,7 @@ import { isPlacesSearch } from "./search/search-queries.ts";
 import { WebSearchRow } from "./search/web-search-row.tsx";
 import { ReadSourcesRow } from "./sources/read-sources-row.tsx";
 import { isUnderstanding, UnderstandingRow } from "./sources/understanding-row.tsx";
-import type { ToolRowProps } from "./tool-row.tsx";
+import type { ToolRowProps } from "./tool-row-props.ts";
 
 interface RowCard {
   fits: (item: CardItem) => boolean;

@@ -11,7 +11,7 @@ import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { ActivityItemView } from "./activity-item-view.tsx";
 import { answerOf } from "./card-call.ts";
-import type { CardItem, CardPlace } from "./card-call.ts";
+import type { CardItem } from "./card-call.ts";
 import { failureReason } from "./failure-of.ts";
 import { ImageStepRow } from "./images/image-step-row.tsx";
 import { inlineImagesOf, InlineImages } from "./images/inline-images.tsx";
@@ -24,10 +24,7 @@ import { WorkingLine } from "./row/working-line.tsx";
 import { describeToolActivity } from "./tool-activity.ts";
 import { toolResultView } from "./tool-result-view.ts";
 import { toolTarget } from "./tool-target.ts";
-
-export interface ToolRowProps extends CardPlace {
-  item: CardItem;
-}
+import type { ToolRowProps } from "./tool-row-props.ts";
 
 /** The row of any tool that an agent used, with the card that it opens to. */
 export const ToolRow = memo(function ToolRow(props: ToolRowProps) {

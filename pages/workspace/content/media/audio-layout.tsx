@@ -11,7 +11,7 @@ import {
   SkipButtons,
   Volume,
 } from "./media-controls.tsx";
-import type { PlayerLayoutProps } from "./media-player.tsx";
+import type { PlayerLayoutProps } from "./player-props.ts";
 import { formatMediaTime } from "./media-text.ts";
 import { useWaveform } from "./use-media-source.ts";
 import { usePlayer } from "./use-player.ts";

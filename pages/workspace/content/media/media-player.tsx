@@ -1,36 +1,13 @@
 import { useState } from "react";
-import type { MediaAddress } from "../../facts/caches/media-addresses.ts";
 import { useTranslation } from "../../store/language.tsx";
 import { useWorkspace } from "../../store/workspace-context.tsx";
 import { AudioLayout } from "./audio-layout.tsx";
 import { RevealMedia } from "./media-controls.tsx";
 import { mediaTitle } from "./media-text.ts";
-import type { MediaTitle } from "./media-text.ts";
 import { mediaKeyOf, useMediaSource } from "./use-media-source.ts";
-import type { MediaFile } from "./use-media-source.ts";
 import { VideoLayout } from "./video-layout.tsx";
+import type { MediaPlayerProps } from "./player-props.ts";
 import "./media-player.css";
-
-export interface MediaPlayerProps extends MediaFile {
-  /** What it is called. */
-  label?: string | undefined;
-  /** Who is heard. */
-  subtitle?: string | undefined;
-  variant?: "podcast" | undefined;
-  coverUrl?: string | undefined;
-  inCanvas?: boolean | undefined;
-  /** Called when its size is known. */
-  onReady?: (() => void) | undefined;
-}
-
-/** What both kinds of player are given. */
-export interface PlayerLayoutProps extends MediaPlayerProps, MediaTitle {
-  /** Names the file in its present state. */
-  mediaKey: string;
-  source: MediaAddress | undefined;
-  onUnplayable: () => void;
-  onOpenCanvas: () => void;
-}
 
 /** Plays a sound or film of a chat. A file that has changed begins anew. */
 export function LocalMediaPlayer(props: MediaPlayerProps) {

@@ -11,7 +11,7 @@ import {
   SkipButtons,
   Volume,
 } from "./media-controls.tsx";
-import type { PlayerLayoutProps } from "./media-player.tsx";
+import type { PlayerLayoutProps } from "./player-props.ts";
 import { usePlayer } from "./use-player.ts";
 
 /** Parts of a film that are here already, in percent. */

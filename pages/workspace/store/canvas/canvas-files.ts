@@ -25,30 +25,7 @@ import {
   wantedFile,
 } from "./file-items.ts";
 import type { SeenFiles } from "./seen-files.ts";
-
-/** What the maker of a file's tab knows already. */
-export interface OpenFileOptions extends Partial<
-  Pick<
-    CanvasItem,
-    | "title"
-    | "subtitle"
-    | "language"
-    | "content"
-    | "diff"
-    | "turnId"
-    | "history"
-    | "lineRange"
-    | "chartType"
-    | "parentDirectory"
-    | "imageReadId"
-  >
-> {
-  viewMode?: CanvasViewMode;
-  /** The path is a path to its end, without a line. */
-  literalPath?: boolean;
-  /** Nobody has asked for it. */
-  automatic?: boolean;
-}
+import type { OpenFileOptions } from "./open-file-options.ts";
 
 interface Opened {
   automatic?: boolean;

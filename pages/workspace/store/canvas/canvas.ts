@@ -32,7 +32,7 @@ import { endedTurn, followTurn } from "./newest-projects.ts";
 import { fileReference, mentionOf, quotation } from "./quoting.ts";
 import { SeenFiles } from "./seen-files.ts";
 
-export type { OpenFileOptions } from "./canvas-files.ts";
+export type { OpenFileOptions } from "./open-file-options.ts";
 
 export interface CanvasOptions {
   api: WorkspaceApi | undefined;

@@ -10,7 +10,7 @@ import { type FileChangeResult, fileChangeForPath } from "../../facts/changes/fi
 import { isImagePath, parsePathLineRange } from "../../facts/paths/tool-paths.ts";
 import { folderOf, normalizeWorkspacePath } from "../../facts/paths/workspace-paths.ts";
 import type { OpenChat } from "../snapshot.ts";
-import type { OpenFileOptions } from "./canvas-files.ts";
+import type { OpenFileOptions } from "./open-file-options.ts";
 
 const extensionOf = (name: string) => /\.([^.]*)$/.exec(name)?.[1] ?? "";
 

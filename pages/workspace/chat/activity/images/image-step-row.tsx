@@ -13,7 +13,7 @@ import { ActivityRow } from "../row/activity-row.tsx";
 import { WorkingLine } from "../row/working-line.tsx";
 import { failureReason } from "../failure-of.ts";
 import { toolResultView } from "../tool-result-view.ts";
-import type { ToolRowProps } from "../tool-row.tsx";
+import type { ToolRowProps } from "../tool-row-props.ts";
 import { toolSummaryText } from "../tool-target.ts";
 import { imageFacts } from "./image-facts.ts";
 import { InlineImages } from "./inline-images.tsx";

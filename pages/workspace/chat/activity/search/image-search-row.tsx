@@ -15,7 +15,7 @@ import { useRowAround } from "../row/row-open.ts";
 import { sourceCollector } from "../../../facts/links/source-collector.ts";
 import { SourcePagesSection } from "../sources/source-chips.tsx";
 import { searchFailureText, toolFailureText } from "../tool-failures.ts";
-import type { ToolRowProps } from "../tool-row.tsx";
+import type { ToolRowProps } from "../tool-row-props.ts";
 import { searchState } from "./media-search-row.tsx";
 import { SearchNote, SearchProgressNote, SearchQueriesSection } from "./search-parts.tsx";
 

@@ -20,7 +20,7 @@ import { Folded } from "../parts/folded.tsx";
 import { ActivityRow } from "../row/activity-row.tsx";
 import { SourceChip } from "../sources/source-chips.tsx";
 import { searchFailureText } from "../tool-failures.ts";
-import type { ToolRowProps } from "../tool-row.tsx";
+import type { ToolRowProps } from "../tool-row-props.ts";
 import {
   dateText,
   decodedText,

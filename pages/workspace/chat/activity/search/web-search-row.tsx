@@ -14,7 +14,7 @@ import { cleanPlaceTitle, mergePlaces } from "../places/places.ts";
 import { ActivityRow } from "../row/activity-row.tsx";
 import { SourcePagesSection } from "../sources/source-chips.tsx";
 import { searchFailureText } from "../tool-failures.ts";
-import type { ToolRowProps } from "../tool-row.tsx";
+import type { ToolRowProps } from "../tool-row-props.ts";
 import { commentsOf } from "../web/comments.tsx";
 import { CommunitySourceCard } from "../web/community-source-card.tsx";
 import {

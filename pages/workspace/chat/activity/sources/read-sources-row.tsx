@@ -16,7 +16,7 @@ import { Folded } from "../parts/folded.tsx";
 import { ActivityRow } from "../row/activity-row.tsx";
 import { WorkingLine } from "../row/working-line.tsx";
 import { SearchNote, SearchResultDetails } from "../search/search-parts.tsx";
-import type { ToolRowProps } from "../tool-row.tsx";
+import type { ToolRowProps } from "../tool-row-props.ts";
 import { CommunitySourceCard } from "../web/community-source-card.tsx";
 
 const addressOf = ({ resolvedUrl, url }: Fields) => firstText([resolvedUrl, url]);

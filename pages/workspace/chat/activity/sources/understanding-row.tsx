@@ -20,7 +20,7 @@ import { DetailRow } from "../parts/detail-row.tsx";
 import { ActivityRow } from "../row/activity-row.tsx";
 import { WorkingLine } from "../row/working-line.tsx";
 import { SearchNote } from "../search/search-parts.tsx";
-import type { ToolRowProps } from "../tool-row.tsx";
+import type { ToolRowProps } from "../tool-row-props.ts";
 import {
   coverageText,
   isWebAddress,

@@ -13,7 +13,7 @@ import { useTurnMedia } from "../media/turn-media-context.ts";
 import { useTurnFacts } from "../turn/turn-facts.ts";
 import { messageTextOf } from "../turn/turn-items.ts";
 import { ProgressNote } from "./thoughts.tsx";
-import type { ItemProps } from "./turn-item-view.tsx";
+import type { ItemProps } from "./item-props.ts";
 
 /** What an agent says: its answer, or a note on the way, which stands among its thoughts. */
 export function AgentMessage({ item, isNote, hasLaterStep }: ItemProps) {

@@ -4,7 +4,7 @@ import {
   QuestionAnswerList,
 } from "../../activity/questions/question-cards.tsx";
 import { questionResultOf } from "../../activity/questions/question-entries.ts";
-import type { ItemProps } from "./turn-item-view.tsx";
+import type { ItemProps } from "./item-props.ts";
 
 /** What the agent asked the user. */
 export function QuestionItem({ item, inLog }: ItemProps) {

@@ -16,15 +16,7 @@ import { QuestionItem } from "./question-item.tsx";
 import { Thoughts } from "./thoughts.tsx";
 import { ToolCalls } from "./tool-calls.tsx";
 import { TurnErrorBanner } from "./turn-error-banner.tsx";
-
-export interface ItemProps {
-  item: ShownItem;
-  /** A message that is no answer, but a note on the way. */
-  isNote?: boolean | undefined;
-  hasLaterStep?: boolean | undefined;
-  /** It stands in the log, and not on its own. */
-  inLog?: boolean | undefined;
-}
+import type { ItemProps } from "./item-props.ts";
 
 /** One thing that an agent did or said. */
 export const TurnItemView = memo(function TurnItemView(props: ItemProps) {

@@ -10,7 +10,7 @@ import { splitMentionAttachments } from "../../mentions/mention-tokens.ts";
 import { useChatFacts } from "../chat-facts.ts";
 import { MessageAttachments } from "./message-attachments.tsx";
 import { isSendKey } from "./message-editing.ts";
-import type { UserMessageProps } from "./user-message.tsx";
+import type { UserMessageProps } from "./user-message-props.ts";
 
 /** The message as a text field. Sending it begins again from there. */
 export function UserMessageEditor(props: UserMessageProps & { text: string }) {

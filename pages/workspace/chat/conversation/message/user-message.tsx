@@ -14,21 +14,9 @@ import { MessageTime } from "../turn/message-time.tsx";
 import { messageTextOf } from "../turn/turn-items.ts";
 import type { ShownItem } from "../turn/turn-items.ts";
 import { MessageAttachments } from "./message-attachments.tsx";
-import type { MessageEditing } from "./message-editing.ts";
 import { attachmentTooltip, canOpenAttachment, openMessageAttachment } from "./open-attachment.ts";
 import { UserMessageEditor } from "./user-message-editor.tsx";
-
-export interface UserMessageProps {
-  item: ShownItem;
-  turnId: string;
-  /** Its place among the messages of the turn. */
-  index: number;
-  sentAt: string | undefined;
-  /** How many files its turn and those after it changed. */
-  changedFiles: number;
-  editing: MessageEditing;
-  isEdited: boolean;
-}
+import type { UserMessageProps } from "./user-message-props.ts";
 
 /** Whoever leaves the editor is back at the button that opened it. */
 function useWayBack(isEdited: boolean): Ref<HTMLButtonElement> {
