@@ -145,8 +145,11 @@ export class Mounts {
    * empty one may only wait for its disk.
    */
   #tellReplaced(): void {
+    // Whoever has picked the other folder knows that it is one.
+    const picked = new Set(Array.from(this.#open.values(), ({ record }) => record.root));
     for (const record of this.records) {
-      const isReplaced = isShared(record) && !this.#open.has(record.id) && !isEmpty(record.root);
+      const isMissing = !this.#open.has(record.id) && !picked.has(record.root);
+      const isReplaced = isShared(record) && isMissing && !isEmpty(record.root);
       if (isReplaced && !this.#replaced.has(record.id)) this.#options.replaced(record.id);
       if (isReplaced) this.#replaced.add(record.id);
       else this.#replaced.delete(record.id);

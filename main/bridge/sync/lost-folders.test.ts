@@ -76,6 +76,10 @@ test("files that are picked in the place of a shared folder, and have nothing to
   expect(mount.workspaceId).not.toBe(one.workspaceId);
   await settle();
   expect(filesOf(two)).toEqual(names.toSorted());
+  await one.restart();
+  await lookAgain(one);
+  const { workspaceId } = one;
+  expect(one.news).not.toContainEqual({ workspaceId, error: "mount_disconnected" });
 });
 
 test("most of a folder goes elsewhere only when the user has said that it is meant", async () => {
