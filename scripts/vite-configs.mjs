@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
@@ -140,11 +140,9 @@ const compiledScripts = {
   },
   async writeBundle({ dir }, bundle) {
     // It changes the engine's flags, which is nothing for those who only read the configurations.
-    const { cacheOf, compile } = await import("./built-scripts.mjs");
+    const { keepCompiled } = await import("./built-scripts.mjs");
     for (const { type, fileName } of Object.values(bundle)) {
-      if (type !== "chunk") continue;
-      const file = join(dir, fileName);
-      writeFileSync(cacheOf(file), compile(file).createCachedData());
+      if (type === "chunk") keepCompiled(join(dir, fileName));
     }
   },
 };
