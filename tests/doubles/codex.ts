@@ -11,6 +11,7 @@ export function installCodexDouble(folder: string): string {
   mkdirSync(join(folder, "codex-resources"));
   copyFileSync(codexDouble, executable);
   writeFileSync(join(folder, "bin/codex-code-mode-host"), "");
+  writeFileSync(join(folder, "codex-resources/bwrap"), "");
   writeFileSync(join(folder, "codex-package.json"), "{}");
   return executable;
 }

@@ -228,6 +228,15 @@ it("a kept copy serves until the installed engine is another, or the copy is dam
   writeFileSync(join(home, "installed/codex-package.json"), '{"version":2}');
   const second = await copyOfNextStart();
   expect(second).toBeGreaterThan(first);
-  rmSync(companion);
-  expect(await copyOfNextStart()).toBeGreaterThan(second);
+  rmSync(join(home, ".engine-bundle/codex-resources/bwrap"));
+  const third = await copyOfNextStart();
+  expect(third).toBeGreaterThan(second);
+  // As a power cut may leave it: all is there, and as long as it was.
+  const copy = join(home, ".engine-bundle/bin/codex");
+  const before = join(home, "before");
+  spawnSync("touch", ["-r", copy, before]);
+  writeFileSync(copy, Buffer.alloc(statSync(copy).size));
+  spawnSync("touch", ["-r", before, copy]);
+  await expect(copyOfNextStart()).rejects.toThrow("The agent stopped unexpectedly.");
+  expect(await copyOfNextStart()).toBeGreaterThan(third);
 });

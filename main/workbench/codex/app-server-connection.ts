@@ -12,7 +12,12 @@ import { isNetworkEnvSnapshotStale } from "../../network/child-network-env.ts";
 import type { NetworkEnvSnapshot } from "../../network/child-network-env.ts";
 import { appServerEnvironment, type AppServerStart } from "./app-server-environment.ts";
 import { engineBundleFingerprint } from "../provisioning/engine-fingerprint.ts";
-import { removeStagedEngine, stageEngineBundle, type StagedEngine } from "./engine-bundle.ts";
+import {
+  distrustCopy,
+  removeStagedEngine,
+  stageEngineBundle,
+  type StagedEngine,
+} from "./engine-bundle.ts";
 
 /** A notification, which has a method alone, or a request of the engine's, which has an id too. */
 export interface AppServerMessage {
@@ -234,6 +239,7 @@ export class CodexRpc extends EventEmitter<Events> {
       }
       // What can't be ended now is tried again by the next start or stop.
       await this.#drain(engine).catch(() => {});
+      if (generation === this.#generation) await distrustCopy(options.codexHome).catch(() => {});
       throw error;
     }
   }

@@ -1,4 +1,4 @@
-import { constants, readFileSync } from "node:fs";
+import { constants, readdirSync, readFileSync } from "node:fs";
 import { copyFile, lstat, mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import {
@@ -36,17 +36,11 @@ export async function stageEngineBundle(
   const { executable, folder } = engineBundleOf(bin);
   if (copy === "none" || !examine(join(folder, engineCompanion))) return { path: executable };
 
-  const stagedRoot = join(home, ".engine-bundle");
+  const stagedRoot = copyIn(home);
   const path = join(stagedRoot, "bin", basename(bin));
   const staged = { path, ...(copy !== "kept" && { stagedRoot }) };
-  const origin = join(stagedRoot, "copied-from");
-  /** Both sides, since a cleaner of disks may have taken a part of the copy. */
-  const state = () =>
-    [
-      engineBundleFingerprint(bin),
-      stampOf(path),
-      stampOf(join(stagedRoot, "bin", engineCompanion)),
-    ].join("\n");
+  const origin = originOf(stagedRoot);
+  const state = () => [engineBundleFingerprint(bin), ...stampsOfCopy(stagedRoot)].join("\n");
   if (textOf(origin) === state()) return staged;
   try {
     const before = engineBundleFingerprint(bin);
@@ -58,6 +52,25 @@ export async function stageEngineBundle(
   }
   await removeStagedEngine(stagedRoot);
   return { path: bin };
+}
+
+const copyIn = (home: string) => join(home, ".engine-bundle");
+
+const originOf = (stagedRoot: string) => join(stagedRoot, "copied-from");
+
+/** Of every file: a cleaner of disks may take some, and so does a removal that was broken off. */
+function stampsOfCopy(stagedRoot: string): string[] {
+  if (!examine(stagedRoot)) return [];
+  return readdirSync(stagedRoot, { recursive: true, encoding: "utf8" })
+    .map((name) => join(stagedRoot, name))
+    .filter((file) => file !== originOf(stagedRoot) && examine(file)?.isFile())
+    .map((file) => `${file} ${stampOf(file)}`)
+    .toSorted();
+}
+
+/** The next start copies the engine anew. A power cut may have damaged the copy, and nothing else shows it. */
+export function distrustCopy(home: string): Promise<void> {
+  return rm(originOf(copyIn(home)), { force: true });
 }
 
 function textOf(path: string): string {
