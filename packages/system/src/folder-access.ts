@@ -1,5 +1,6 @@
-import { lstatSync, readFileSync, writeFileSync } from "node:fs";
-import { resolve } from "node:path";
+import { lstatSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { isAbsolute, relative, resolve, sep } from "node:path";
 import { runSystemCommand, type SystemCommand } from "./system-command.ts";
 
 /** How a system says who may use a folder. */
@@ -33,7 +34,7 @@ export class WindowsAccessLists implements FolderAccess {
   restrict(path: string): void {
     const { ino, birthtimeNs } = lstatSync(path, { bigint: true });
     const identity = `${ino}:${birthtimeNs}`;
-    if (readNote(path) === identity) return;
+    if (isInHome(path) && readNote(path) === identity) return;
     this.#restrict(path);
     writeNote(path, identity);
   }
@@ -77,6 +78,12 @@ export class WindowsAccessLists implements FolderAccess {
     if (!identity) throw new Error("The private runtime owner could not be verified.");
     return identity;
   }
+}
+
+/** Elsewhere somebody else may have made the folder, and noted that it is secured. */
+function isInHome(path: string): boolean {
+  const way = relative(realpathSync(homedir()), realpathSync(path));
+  return !isAbsolute(way) && way.split(sep)[0] !== "..";
 }
 
 /** Windows keeps such a stream with the folder, and no list of its files names it. */

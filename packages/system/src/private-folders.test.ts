@@ -25,7 +25,10 @@ let folder: string;
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), "zundra-test-")));
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true, force: true });
+});
 
 const modeOf = (...names: string[]) => lstatSync(join(folder, ...names)).mode & 0o777;
 
@@ -81,6 +84,7 @@ function windows(status: number, owner = "S-1-5-21-1-2-1001") {
 
 test("on Windows a folder is given to its owner once, and the list is read back", () => {
   const { run, folders } = windows(0, "S-1-12-1-77");
+  vi.stubEnv("HOME", folder);
   const path = join(folder, "O'Neil’s");
   mkdirSync(path);
   folders.secureRuntimeDirectory(path);
@@ -104,6 +108,15 @@ test("on Windows a folder is given to its owner once, and the list is read back"
     "*S-1-12-1-77:(OI)(CI)F",
   ]);
   expect(calls[2]?.[1].at(-1)).toContain(`${folder}/O''Neil’’s'`);
+});
+
+test("on Windows a folder outside the user's own is secured each time: somebody else may have noted that it is", () => {
+  const { run, folders } = windows(0);
+  vi.stubEnv("HOME", join(folder, "home"));
+  mkdirSync(join(folder, "home"));
+  folders.secureRuntimeDirectory(folder);
+  folders.secureRuntimeDirectory(folder);
+  expect(run.mock.calls.filter(([file]) => file === "icacls.exe")).toHaveLength(2);
 });
 
 test("on Windows a folder that somebody else may still use is refused", () => {
