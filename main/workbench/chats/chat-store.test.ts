@@ -234,6 +234,20 @@ test("after a crash the list tells no more of a chat than its files have", async
   await store.stop();
 });
 
+test("a chat whose newest lines can't be read stays in the list, and holds up no start", async () => {
+  const id = await saveChat();
+  const store = open();
+  const chat = await store.open(id);
+  store.changed(Object.assign(chat, { title: "Changed" }), true);
+  const [lines = ""] = readdirSync(at("chats", id)).filter((name) => name.endsWith(".jsonl"));
+  rmSync(at("chats", id, lines));
+  mkdirSync(at("chats", id, lines));
+  const next = open();
+  expect(next.summaries()).toMatchObject([{ id, turnCount: 2 }]);
+  expect(problems).toHaveLength(1);
+  await expect(next.open(id)).rejects.toThrow("Couldn’t open this chat’s history.");
+});
+
 test("a chat that can't be saved is reported, tried again, and holds up no other", async () => {
   const clock = new ManualClock();
   const store = open(clock);

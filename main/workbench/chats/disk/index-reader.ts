@@ -68,10 +68,20 @@ function readRow(
   const id = isRecord(row) ? row.id : undefined;
   // A damaged id leads to no chat. The chat that it belongs to is found by its folder.
   if (typeof id !== "string" || !chatId.test(id) || !names.has(id)) return undefined;
-  const newest = changed.has(id) ? sources.folders.filesOf(id).newestSummary() : undefined;
+  const newest = changed.has(id) ? newestSummary(id, sources) : undefined;
   const summary = newest ?? row;
   if (isComplete(summary)) return atRest(summary);
   return summaryFromFile(id, sources);
+}
+
+/** Where what is newer than the chat's file can't be read, the row is the newest that is known. */
+function newestSummary(id: string, { folders, onProblem }: Sources): ChatSummary | undefined {
+  try {
+    return folders.filesOf(id).newestSummary();
+  } catch (error) {
+    onProblem(error);
+    return undefined;
+  }
 }
 
 function summaryFromFile(id: string, { folders, onProblem }: Sources): ChatSummary | undefined {

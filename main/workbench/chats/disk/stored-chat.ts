@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import type { ChatRecord, ChatSummary } from "@zundra/protocol/records/chat";
 import { UserError } from "@zundra/protocol/user-error";
 import { isRecord } from "@zundra/protocol/values";
+import { onceLetGo, statePatienceMs } from "@zundra/system/held-file";
 import {
   makeParentFolders,
   removeUnfinished,
@@ -55,11 +56,7 @@ export class StoredChat {
   }
 
   readAtOnce(): ChatRecord {
-    try {
-      return doAtOnce(this.#parse(readFileSync(this.#path), this.#newer.read()));
-    } catch (error) {
-      throw unreadable(error);
-    }
+    return readNow(() => doAtOnce(this.#parse(readFileSync(this.#path), this.#newer.read())));
   }
 
   /** Reads the chat only if its text is accepted. */
@@ -80,11 +77,13 @@ export class StoredChat {
 
   /** The chat in short, from what is newer than its file; nothing when there is nothing. */
   newestSummary(): ChatSummary | undefined {
-    for (const line of this.#newer.readBackwards()) {
-      const summary = summaryOfChange(line, this.#id);
-      if (summary) return summary;
-    }
-    return undefined;
+    return readNow(() => {
+      for (const line of this.#newer.readBackwards()) {
+        const summary = summaryOfChange(line, this.#id);
+        if (summary) return summary;
+      }
+      return undefined;
+    });
   }
 
   /** For a new chat. Fails with `EEXIST` for one that is there already, unless it may be replaced. */
@@ -142,6 +141,15 @@ export class StoredChat {
     } catch (error) {
       throw unreadable(error);
     }
+  }
+}
+
+/** For a list of chats, which would lack the one whose file is only held for a moment. */
+function readNow<Result>(read: () => Result): Result {
+  try {
+    return onceLetGo(statePatienceMs, read);
+  } catch (error) {
+    throw unreadable(error);
   }
 }
 
