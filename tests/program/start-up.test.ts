@@ -147,7 +147,8 @@ describe.concurrent("programs side by side", () => {
     await vi.waitFor(async () => expect(await isNew()).toBe("undefined"), patience);
     expect(await program.do(({ shell }) => shell.windows.all().length)).toBe(1);
     expect(await program.quit()).toBe(0);
-    expect([program.output, second.output]).toEqual(["", ""]);
+    const told = "Zundra is running already, and shows its window.\n";
+    expect([program.output, second.output]).toEqual(["", told]);
   });
 
   test("a start that fails says why, and stands in nobody's way", async (context) => {
