@@ -30,8 +30,19 @@ pre, code { font-family: ${codeFonts}; font-variant-ligatures: none; }
 const fullDocument = /<!doctype html|<html[\s>]/i;
 const styled =
   /<style[\s>]|<link\b[^>]*\bhref\s*=\s*["']?(?:https?:|data:)|<script\b[^>]*\bsrc\s*=\s*["']?https?:[^>]*tailwind|<body\b[^>]*\sstyle\s*=/i;
-const htmlStart = /<html(?:\s[^>]*)?>/i;
-const headStart = /<head(?:\s[^>]*)?>/i;
+const htmlStart = /<html(?:\s[^>]*)?>/iy;
+const headStart = /<head(?:\s[^>]*)?>/iy;
+/** What may stand before a page's first element: blanks, comments and the document's type. */
+const remark = /\s+|<!--(?:-?>|[^]*?(?:--!?>|$))|<![^>]*>/y;
+
+/** Where the tag ends that comes next, if it is this one. A script may write such a tag as a text. */
+function endOfNext(tag: RegExp, source: string, from: number): number | undefined {
+  let at = from;
+  remark.lastIndex = at;
+  while (remark.test(source)) at = remark.lastIndex;
+  tag.lastIndex = at;
+  return tag.test(source) ? tag.lastIndex : undefined;
+}
 
 /** The attribute of a script that tells it what it must know. */
 const attribute = (value: unknown) =>
@@ -65,14 +76,16 @@ export function buildHtmlDocument(
     '<meta charset="utf-8"><meta name="viewport" content="width=device-width,initial-scale=1">' +
     `<style>${baseStyle(isDark, colours, padding)}</style>${scripts}${control}`;
 
-  if (!htmlStart.test(source)) {
+  const inHtml = endOfNext(htmlStart, source, 0);
+  if (inHtml === undefined) {
     const marks = `lang="en" data-theme="${options.theme}"${isDark ? ' class="dark"' : ""}`;
     return (
       `<!doctype html><html ${marks}${inline ? ' data-inline="true"' : ""}>` +
       `<head>${head}</head><body>${source}</body></html>`
     );
   }
-  return headStart.test(source)
-    ? source.replace(headStart, (start) => start + head)
-    : source.replace(htmlStart, (start) => `${start}<head>${head}</head>`);
+  const inHead = endOfNext(headStart, source, inHtml);
+  return inHead === undefined
+    ? `${source.slice(0, inHtml)}<head>${head}</head>${source.slice(inHtml)}`
+    : source.slice(0, inHead) + head + source.slice(inHead);
 }
