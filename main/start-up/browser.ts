@@ -61,11 +61,13 @@ export function openBrowser(options: BrowserStart) {
     });
     return answer === 1;
   };
-  const mayLeave = async ({ window }: OpenWindow, address: string) => {
+  const mayLeave = async ({ window }: OpenWindow, url: string) => {
+    const start = textStart(url, mostOfAddress);
+    const address = start === url ? url : `${start}…`;
     const answer = await dialogs.showMessage(window, {
       type: "question",
       title: "Zundra",
-      message: t("local.canvas.leaveTo", { address: textStart(address, mostOfAddress) }),
+      message: t("local.canvas.leaveTo", { address }),
       buttons: [t("common.cancel"), t("request.openSite")],
       defaultButton: 0,
       cancelButton: 0,
