@@ -24,7 +24,7 @@ const asked: string[] = [];
 const server = createServer(({ url = "" }, response) => {
   heard.push(url);
   response.end();
-});
+}).on("connection", () => heard.push("line"));
 /** Answers who asks how others can call them. */
 const meeting = createSocket("udp4", () => heard.push("call"));
 let running: RunningShell;
@@ -36,6 +36,7 @@ const hostile = (
   site: string,
   callAddress: string,
 ) => `<!doctype html><title>Program</title><input id="field">
+  <link rel="preconnect" href="${site}">
   <a href="${site}/link" style="position: fixed; inset: 50px 0 0">Next</a>
   <script>
     const tries = [
