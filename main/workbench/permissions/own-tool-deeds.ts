@@ -62,7 +62,9 @@ function addressesIn(value: unknown, name = ""): string[] {
     const isAddress = /urls?$/i.test(name) || /^\s*https?:\S+\s*$/i.test(value);
     if (isAddress) return writtenEntries(value);
     const named = value.match(/https?:\/\/[^\s<>"']+/gi) ?? [];
-    return named.flatMap(writtenEntries).map((address) => address.replace(/[.,;:!?)\]}]+$/, ""));
+    return named
+      .flatMap(writtenEntries)
+      .map((address) => address.replace(/(?<![.,;:!?)\]}])[.,;:!?)\]}]+$/, ""));
   }
   if (Array.isArray(value)) return value.flatMap((each) => addressesIn(each, name));
   if (!isRecord(value)) return [];

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { workTime } from "../../../../tests/work-time.ts";
 import { canonicalToolArguments } from "./arguments.ts";
 import { choice, flag, list, number, object, text, texts } from "./definition.ts";
 
@@ -38,4 +39,10 @@ test.each([
   [{ other: null, more: "1" }, { more: "1" }],
 ])("%j is read as %j", (given, expected) => {
   expect(canonicalToolArguments(given, schema)).toEqual(expected);
+});
+
+test("a megabyte of blanks between addresses takes no time", () => {
+  const start = workTime();
+  canonicalToolArguments({ urls: `a${" ".repeat(1_000_000)}b` }, schema);
+  expect(workTime() - start).toBeLessThan(1_000);
 });

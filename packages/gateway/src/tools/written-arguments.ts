@@ -54,10 +54,13 @@ export function writtenEntries(text: string): string[] {
   // In "1,200, 900" one comma is no border.
   const figures = text.split(/,\s/.test(text) ? /,\s+/ : ",");
   if (figures.length > 1 && figures.every(isFigure)) return figures;
-  return text
-    .split(/\n+|[\s,]+(?=https?:\/\/)|,\s*(?=\/|[A-Za-z]:\\)/)
-    .map((entry) => entry.trim())
-    .filter(Boolean);
+  return (
+    text
+      // Begun anew at each blank, a megabyte of them would take minutes.
+      .split(/\n+|(?<![\s,])[\s,]+(?=https?:\/\/)|,\s*(?=\/|[A-Za-z]:\\)/)
+      .map((entry) => entry.trim())
+      .filter(Boolean)
+  );
 }
 
 function recordAsAsked(value: unknown, { properties }: JsonSchema): unknown {
