@@ -156,7 +156,7 @@ function placeOf({ uri, title, placeId, text, placeAnswerSources }: Fields, told
 
 type ToldPlaces = ReadonlyMap<string, Fields>;
 
-const placeLine = /^[\s*-]*PLACE:[\s*]*(.+)$/gm;
+const placeLine = /^[ \t*-]*PLACE:[\s*]*(.+)$/gm;
 
 /** What the model tells of each place, by its name, and its answer without that. */
 function readPlaceLines(text: string): { words: string; told: ToldPlaces } {

@@ -19,8 +19,9 @@ function separatorOf(text: string): string {
 
 /** A whole field in quotes. A quote inside is doubled, or has more of the field behind it. */
 function quotedField(separator: string): RegExp {
-  const end = String.raw`[^\S\r\n]*(?:${separator === "\t" ? "\\t" : separator}|[\r\n]|$)`;
-  return new RegExp(String.raw`\s*"([^"]*(?:"(?:"|(?!"|${end}))[^"]*)*)"(?=${end})`, "y");
+  const blanks = separator === "\t" ? " *" : String.raw`[^\S\r\n]*`;
+  const end = String.raw`${blanks}(?:${separator === "\t" ? "\\t" : separator}|[\r\n]|$)`;
+  return new RegExp(String.raw`${blanks}"([^"]*(?:"(?:"|(?!"|${end}))[^"]*)*)"(?=${end})`, "y");
 }
 
 /**
@@ -28,7 +29,8 @@ function quotedField(separator: string): RegExp {
  * character like others, such as the inches of a screen.
  */
 export function parseDelimitedTable(given: string, delimiter?: string): TableData {
-  const text = given.trim();
+  // A tab at the start is an empty name, as above the row numbers that many programs write.
+  const text = given.trimEnd().replace(/^[^\S\t]+/, "");
   const separator = delimiter ?? separatorOf(text);
   const quoted = quotedField(separator);
   let hasQuoted = true;
