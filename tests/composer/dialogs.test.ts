@@ -37,6 +37,8 @@ test("a chat is exported with what was chosen, and a cancelled or failed save ke
   });
   await page.locator("#chatMenuBtn").click();
   await page.getByRole("menuitem", { name: "Export chat" }).click();
+  // Enter doesn't close what has just opened.
+  expect(await page.locator(":focus").getAttribute("aria-label")).toBe("Format: Markdown (.md)");
   await page.getByLabel("readings.csv").check();
   expect(await page.getByLabel("photos").isDisabled()).toBe(true);
   const save = page.getByRole("button", { name: "Export", exact: true });

@@ -58,7 +58,10 @@ function firstStop(section: HTMLElement): HTMLElement {
   const stops = [...section.querySelectorAll<HTMLElement>(`[data-autofocus], ${fields}`)].filter(
     (element) => isShown(element) && !element.matches(":disabled"),
   );
-  return stops.find((element) => element.matches("[data-autofocus]")) ?? stops[0] ?? section;
+  const wanted = stops.find((element) => element.matches("[data-autofocus]"));
+  // Or Enter would close what one has just opened.
+  const other = stops.find((element) => !element.matches(".prompt-header > .icon-button"));
+  return wanted ?? other ?? stops[0] ?? section;
 }
 
 /** Takes focus into the section while it is open, and gives it back. */

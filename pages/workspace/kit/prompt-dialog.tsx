@@ -102,6 +102,7 @@ export function PromptDialog({
             ref={field}
             data-autofocus
             className="input"
+            dir="auto"
             value={value}
             placeholder={placeholder}
             maxLength={120}
