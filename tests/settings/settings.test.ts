@@ -94,6 +94,17 @@ test("Tab goes round in the settings, and knows the tabs of a page as one stop",
   expect(await page.locator(":focus").innerText()).toBe("General");
 });
 
+test("a page of the settings that can't be drawn leaves the others, and the window", async () => {
+  const { page, main } = await openWindow(browser);
+  main.answer({ "extensions:list": () => ({}) as never });
+  await openSettings(page);
+  await openTab(page, "Tools & Skills");
+  await page.getByRole("tab", { name: "Skills" }).click();
+  await page.getByRole("tabpanel").getByText("Couldn’t complete this request").waitFor();
+  await page.getByRole("tab", { name: "Capabilities" }).click();
+  await expect.poll(() => page.getByRole("tabpanel").innerText()).toContain("Web search");
+});
+
 test("an agent is made ready and signed in to, and says what went wrong", async () => {
   const { page, main } = await openWindow(browser);
   const needed = { ready: false, installed: false, canPrepare: true, downloadBytes: 9e7 };

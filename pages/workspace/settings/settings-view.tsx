@@ -1,9 +1,11 @@
-import { useEffect, useRef } from "react";
+import { type ComponentType, useEffect, useRef } from "react";
+import { Callout } from "../kit/callout.tsx";
 import { Dialog } from "../kit/dialog.tsx";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Icon } from "../kit/icons/icon.tsx";
 import { NoticeBar } from "../kit/notice-bar.tsx";
 import { PageHeader } from "../kit/page-pieces.tsx";
+import { RenderBoundary } from "../kit/render-boundary.tsx";
 import { useTranslation } from "../store/language.tsx";
 import { useWorkspace, useWorkspaceValue } from "../store/workspace-context.tsx";
 import { readRunningApps } from "./agents/running-apps.ts";
@@ -52,13 +54,24 @@ function SettingsWindow() {
               <Views views={shown.views} active={snapshot.settingsTab} />
             ) : (
               <div id={settingsPanelId} className="settings-page">
-                {shown.Page && <shown.Page />}
+                {shown.Page && <Content Page={shown.Page} />}
               </div>
             )}
           </>
         )}
       </div>
     </Dialog>
+  );
+}
+
+/** A page that can't be drawn leaves the others, and the window. */
+function Content({ Page }: { Page: ComponentType }) {
+  const { t } = useTranslation();
+  const failed = <Callout tone="error">{t("feedback.general.title")}</Callout>;
+  return (
+    <RenderBoundary resetKey={Page} fallback={failed}>
+      <Page />
+    </RenderBoundary>
   );
 }
 
@@ -77,7 +90,7 @@ function Views({ views, active }: { views: readonly SettingsViewEntry[]; active:
         role="tabpanel"
         aria-label={t(shown.labelKey)}
       >
-        <shown.Page />
+        <Content Page={shown.Page} />
       </div>
     </>
   );
