@@ -134,10 +134,7 @@ export class CloudFolders implements FolderSync {
     const { context } = this.#options;
     const workspaceId = mount.record.id;
     synced.stopRetry();
-    if (!isInPlace(mount.record)) {
-      inBackground(this.#options.mounts.look());
-      throw new BridgeError("mount_disconnected");
-    }
+    this.#expectInPlace(mount);
     try {
       const isUnchanged = !force && generation === synced.seen;
       const order = {
@@ -156,6 +153,7 @@ export class CloudFolders implements FolderSync {
       synced.conflicts = [];
       if (isNews) context.tell({ workspaceId, synced: true });
     } catch (error) {
+      if (!mount.closed) this.#expectInPlace(mount);
       if (error instanceof ConflictsFound && error.conflicts.length > 0) {
         synced.conflicts = error.conflicts;
         if (!mount.closed) this.#showConflicts(synced);
@@ -167,6 +165,12 @@ export class CloudFolders implements FolderSync {
       if (passing.test(code)) this.#retryLater(synced);
       throw error;
     }
+  }
+
+  #expectInPlace({ record }: LiveMount): void {
+    if (isInPlace(record)) return;
+    inBackground(this.#options.mounts.look());
+    throw new BridgeError("mount_disconnected");
   }
 
   /** Nothing else may change for hours, and what the user has written would stay here. */

@@ -1,11 +1,13 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import {
   type CasManifest,
   type ManifestEntry,
   ManifestUploadPlan,
 } from "@zundra/protocol/manifest";
-import { BridgeError } from "../../context.ts";
-import { isInPlace } from "../../mount-admission.ts";
+import { BridgeError, type MountGrant } from "../../context.ts";
+import { inRoot } from "../../worker/mount-folders.ts";
 import type { Truncation } from "../../worker/scan.ts";
 import { applyMerge, withApplied } from "./apply-merge.ts";
 import type { CloudContent } from "./cloud-content.ts";
@@ -35,6 +37,8 @@ import type { SyncedFolder } from "./synced-folder.ts";
 /** A folder that keeps changing is looked at so often before the next occasion. */
 const mostLooks = 5;
 const mergedBytes = 4 * 1024 * 1024;
+/** So long nothing more may vanish before others hear of what has. */
+const stillMs = 250;
 
 export interface PassResult {
   base: string | null;
@@ -279,6 +283,15 @@ function baseReader(
   };
 }
 
+/** While somebody deletes the whole folder, it looks as if only some of its files had been removed. */
+async function expectStill(mount: MountGrant, { entries }: FolderSnapshot): Promise<void> {
+  const paths = [...entries.keys()];
+  const count = () => inRoot(mount, () => paths.filter((path) => existsSync(path)).length);
+  const before = count();
+  await sleep(stillMs);
+  if (count() !== before) throw new BridgeError("workspace_changed_during_sync");
+}
+
 /** Makes the folder as it is here the cloud's next revision. */
 async function propose(
   folder: SyncedFolder,
@@ -287,7 +300,10 @@ async function propose(
   snapshot: FilledSnapshot,
 ): Promise<PassResult> {
   const { mount, workspaceId, staging, state, service } = folder;
-  expectMeant(folder.mount, head.manifest?.entries ?? [], agreement, snapshot.entries);
+  const known = head.manifest?.entries ?? [];
+  expectMeant(mount, known, agreement, snapshot.entries);
+  const isWhole = known.every(({ relPath }) => snapshot.entries.has(relPath));
+  if (!isWhole) await expectStill(mount, snapshot);
   const path = workspacePath(folder);
   const content = new LocalContent(mount, staging, snapshot);
   const storeKey = storeKeysAt(service, path);
@@ -328,8 +344,6 @@ async function propose(
   const send = sendFrom(service, objects, content);
   const uploaded = await uploadCloudSource(first, () => plan(text), send, service.now);
   const { revision } = first;
-  // While somebody deletes the folder, its first files are missing already, and shall not be missing elsewhere.
-  if (!isInPlace(mount)) throw new BridgeError("mount_disconnected");
   state.propose(revision);
   const body = new JsonText(`{"revision":${JSON.stringify(revision)},"manifest":${text}}`);
   await service.api(`${path}/manifest/commit?packs=1`, "POST", body);
