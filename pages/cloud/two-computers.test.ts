@@ -133,7 +133,11 @@ function begin(chance: Chance): Trial {
       "begin a chat": inPage((store) => store.chats.newChat()),
       "lose the network": inPage((_store, computer) => computer.setOnline(false)),
       "find the network": inPage((_store, computer) => computer.setOnline(true)),
-      "have bad luck": () => all.service.strike(chance.pick(misfortunes)!),
+      "have bad luck": () => {
+        const { at, ...misfortune } = chance.pick(misfortunes)!;
+        const isOfList = at === "PATCH /v1/workspace/drafts" && !all.ada.features.draftPatch;
+        all.service.strike({ ...misfortune, at: isOfList ? "PUT /v1/workspace/drafts" : at });
+      },
       "close the window": () => chance.pick(computers)!.close(),
       wait: () => pass(3000),
       answer: atWork((id) => chats.say(id, "Well, ", "yes.")),
