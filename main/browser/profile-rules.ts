@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import { extractHostname, isLoopbackHost } from "@zundra/protocol/web-hosts";
 import type { WebPage, WebRequest, WebSession } from "@zundra/shell/views";
 import type { OpenWindow } from "../open-windows.ts";
@@ -8,12 +9,16 @@ export interface ProfileRulesOptions {
   shield: WebBrowserShield;
   tabOf: (page: WebPage) => BrowserTab | undefined;
   mayReadClipboard: (owner: OpenWindow, origin: string) => Promise<boolean>;
+  /** A file lies in the user's downloads by that name. */
+  onFile: (owner: OpenWindow, name: string) => void;
 }
 
 /** What any page of the web may do, and what it may load. */
 export class ProfileRules {
   readonly #options: ProfileRulesOptions;
   #session: WebSession | undefined;
+  /** Windows whose users get files. The tab that was opened for one has gone by the time it is there. */
+  readonly #receivers = new WeakMap<WebPage, OpenWindow>();
   #stopJudging: (() => void) | undefined;
 
   constructor(options: ProfileRulesOptions) {
@@ -29,8 +34,13 @@ export class ProfileRules {
       const tab = this.#options.tabOf(page);
       if (tab?.saveTo) return tab.saveTo(download);
       if (tab && !tab.automation && !tab.files.take()) return false;
+      if (tab) this.#receivers.set(page, tab.owner);
       tab?.downloads();
       return undefined;
+    });
+    session.onDownloadEnded((page, { path, completed }) => {
+      const owner = this.#receivers.get(page);
+      if (owner && completed) this.#options.onFile(owner, basename(path));
     });
     this.followShield();
   }

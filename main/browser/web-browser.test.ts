@@ -202,6 +202,8 @@ test("a page writes mails and saves files only for its user's hand, but for one 
   expect([save(), save()]).toEqual([undefined, false]);
   view.emit("user-input", { type: "mouse" });
   expect(Array.from({ length: 11 }, save).indexOf(false)).toBe(10);
+  web.session.saved(view, "/home/ada/Downloads/seeds (1).sh");
+  expect(page.contents.received("browser:downloaded")).toEqual([[{ name: "seeds (1).sh" }]]);
 });
 
 test("keys of the browser don't reach the page, but Escape does while nothing is searched", async () => {

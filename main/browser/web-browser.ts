@@ -45,6 +45,7 @@ export class WebBrowser {
       shield: options.dress.shield,
       tabOf: (page) => this.tabOf(page),
       mayReadClipboard: options.mayReadClipboard,
+      onFile: (owner, name) => options.tell(owner, "browser:downloaded", { name }),
     });
     this.#madeViews = new MadeViews({ ...options, views: () => this.#views });
   }

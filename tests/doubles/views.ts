@@ -242,6 +242,7 @@ export class FakeWebSession implements WebSession {
   #request: Judge<"onRequest"> | undefined;
   #permission: Judge<"onPermission"> | undefined;
   #download: Judge<"onDownload"> | undefined;
+  #downloadEnded: Parameters<WebSession["onDownloadEnded"]>[0] | undefined;
   kept: WebCookie[] = [];
   readonly cleared: (string | undefined)[] = [];
   /** By their addresses. */
@@ -266,7 +267,11 @@ export class FakeWebSession implements WebSession {
     return () => void (this.#download = undefined);
   }
 
-  onDownloadEnded = () => () => {};
+  onDownloadEnded(listener: Parameters<WebSession["onDownloadEnded"]>[0]) {
+    this.#downloadEnded = listener;
+    return () => void (this.#downloadEnded = undefined);
+  }
+
   cookies = async () => this.kept;
   removeCookie = async (cookie: WebCookie) => {
     this.kept = this.kept.filter((kept) => kept !== cookie);
@@ -287,6 +292,10 @@ export class FakeWebSession implements WebSession {
   /** Where the file goes; `false` when it isn't wanted. */
   save = (page: WebPage, address: string) =>
     this.#download?.(page, { name: "file", type: "", address });
+
+  /** It lies there. */
+  saved = (page: WebPage, path: string) =>
+    this.#downloadEnded?.(page, { name: "file", type: "", address: "", path, completed: true });
 }
 
 /** Windows that hold pages of the web, without a browser. `sites` tells how addresses answer. */

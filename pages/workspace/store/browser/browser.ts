@@ -23,7 +23,7 @@ export interface BrowserOptions {
   api: WorkspaceApi | undefined;
   state: WorkspaceState;
   translate: Translate;
-  notices: Pick<Notices, "notifyError">;
+  notices: Pick<Notices, "notifyError" | "setNotice">;
   canvas: Pick<Canvas, "openCanvas" | "closeCanvasTab" | "quoteCanvasToDraft">;
 }
 
@@ -191,6 +191,11 @@ export class Browser {
     const tabs = canvasTabs.length > 0 || !canvasItem ? canvasTabs : [canvasItem];
     const tab = tabs.find((item) => item.kind === "web" && this.browserTabIdFor(item) === id);
     if (tab) this.#options.canvas.closeCanvasTab(tab);
+  };
+
+  readonly fileCame = ({ name }: EventArguments<"browser:downloaded">[0]): void => {
+    const { notices, translate: t } = this.#options;
+    notices.setNotice(t("toolAction.browserDownloaded", { name }));
   };
 
   forgetAccount(): void {

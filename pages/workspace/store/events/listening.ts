@@ -46,6 +46,7 @@ export function listen(
     api.browser?.onOpenTab?.(browser.tabRequested),
     api.browser?.onQuote?.(browser.pageQuoted),
     api.browser?.onShortcut?.(browser.shortcutPressed),
+    api.browser?.onDownloaded?.(browser.fileCame),
     api.browser?.onReveal?.((tab) => void handovers.tabAskedFor(tab)),
     api.browser?.onHandover?.((asked) => handovers.syncBrowserHandovers([asked])),
     api.computer?.onHandover?.((asked) => handovers.syncComputerHandovers([asked])),

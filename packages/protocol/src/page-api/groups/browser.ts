@@ -64,6 +64,8 @@ export const browser = {
     "browser:shortcut",
     record({ id: z.string(), action: z.enum(["find", "focus-address", "close-tab", "expand"]) }),
   ),
+  /** A page has put a file into the user's downloads. */
+  onDownloaded: event("browser:downloaded", record({ name: z.string() })),
   onReveal: event("browser:reveal", record({ id: z.string(), url: z.string() })),
   /** An agent needs the user. */
   onHandover: event("browser:handover", browserHandoverSchema),
