@@ -22,6 +22,7 @@ const edit: Rights = {
 const everywhere = { isEverywhere: true, folders: [homedir()] };
 const plan = { permission: "ask", mayOnlyLook: true } as const;
 const change = (...paths: string[]): Deed => ({ kind: "change", paths });
+const guarded: Deed = { ...change(join(project, "a")), isGuarded: true };
 const open = (...addresses: string[]): Deed => ({ kind: "openTold", addresses });
 
 test.each<[string, Partial<Rights>, Deed, string, string]>([
@@ -31,6 +32,8 @@ test.each<[string, Partial<Rights>, Deed, string, string]>([
   ["a profile behind a link", {}, change(join(project, "home/.profile")), "asks", "changeStarter"],
   ["a link to nothing yet", {}, change(join(project, "dangling")), "asks", "changeStarter"],
   ["a file that nobody names", {}, change(), "asks", "changeStarter"],
+  ["what the agent itself holds back", {}, guarded, "asks", "changeStarter"],
+  ["the same where it holds back all", { permission: "ask" }, guarded, "asks", "change"],
   ["any file", everywhere, change(join(root, "b")), "free", "changeElsewhere"],
   ["the user's notes", everywhere, change(join(homedir(), "notes.txt")), "free", "change"],
   ["a profile", everywhere, change(join(homedir(), ".profile")), "asks", "changeStarter"],

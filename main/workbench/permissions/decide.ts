@@ -89,7 +89,7 @@ function ruled(verdict: Verdict, rule: Deed["rule"]): Verdict {
 }
 
 /** All that the deed touches counts. */
-function kindOf({ folders, isTold }: Rights, deed: Deed): DeedKind {
+function kindOf({ permission, folders, isTold }: Rights, deed: Deed): DeedKind {
   const { kind, paths = [], addresses = [], isGuarded } = deed;
   if (kind === "openTold") {
     return addresses.length > 0 && addresses.every(isTold) ? kind : "openMadeUp";
@@ -106,5 +106,6 @@ function kindOf({ folders, isTold }: Rights, deed: Deed): DeedKind {
     return "changeStarter";
   }
   if (isElsewhere) return "changeElsewhere";
-  return isGuarded ? "changeStarter" : kind;
+  // On "ask" the agent holds back every file, so that says nothing of this one.
+  return isGuarded && permission !== "ask" ? "changeStarter" : kind;
 }
