@@ -150,12 +150,14 @@ test("answers are copied, counted from the last", async () => {
 });
 
 test("other agents have their own commands", async () => {
-  const { main, program, write } = await openWithChat();
+  const { main, program, store, write } = await openWithChat();
   const { id } = program.chats.add({ title: "Moon", agent: "claude" });
   await main.tell("app:deep-link", { kind: "chat", chatId: id });
   await settled();
   await write("/plan");
   expect(program.chats.get(id).executionMode).toBe("plan");
+  await write("/permissions");
+  expect(store.getSnapshot().composerMenuRequest?.kind).toBe("permission");
   await write("/diff");
   expect(program.chats.get(id).turns[0]?.items[0]?.displayText).toBe("/diff");
 });

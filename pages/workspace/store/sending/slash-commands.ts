@@ -151,7 +151,6 @@ export class SlashCommands {
       }),
       model: (rest) => (rest ? this.#useModel(rest) : this.#openMenu("model")),
       effort: (rest) => (rest ? this.#useEffort(rest) : this.#openMenu("effort")),
-      permissions: alone(() => this.#openMenu("permission")),
       rename: this.#inChat(async ({ id }, title) => {
         this.#clear();
         // Whoever writes tells of a failure.
@@ -197,6 +196,8 @@ export class SlashCommands {
         return chats.runAction(chat.id, action);
       });
     return {
+      // Nothing else leads to that menu, and other agents offer none of their own here.
+      permissions: alone(() => this.#openMenu("permission")),
       btw: side,
       side,
       goal: this.#withFiles((objective) => {
