@@ -121,3 +121,19 @@ test("a page that asks without end can be left, and costs no other anything", as
   // A browser that had to be started anew would have another.
   expect(shownWindowOf(window)?.targetId).toBe(targetId);
 });
+
+test("who wrote in the program goes on there when a page is hidden, also after another window", async () => {
+  await open("/greedy");
+  clickPage();
+  await until(() => view.focused);
+  clickProgram();
+  const other = await running.open("page.html", { bounds });
+  await until(() => other.isFocused());
+  other.destroy();
+  await until(() => window.isFocused());
+  await window.contents.evaluate("document.querySelector('#own').value = ''");
+  view.place(place, "asleep");
+  await sleep(200);
+  xdotool("type", "still mine");
+  await expect.poll(() => written("own")).toBe("still mine");
+});

@@ -455,6 +455,8 @@ if (location.protocol === "isolated-app:") {
       const frame = [...frames.values()].find(({ element }) => element === active)?.element;
       if (frame) giveFocus(frame);
       else if (active === document.body) focused?.focus();
+      // Since then its page may have been hidden, and takes none.
+      if (document.activeElement === document.body) giveFocus(program().element);
     }, 20);
   });
   window.addEventListener("contextmenu", (event) => event.preventDefault());
