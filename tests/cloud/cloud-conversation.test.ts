@@ -98,9 +98,11 @@ test("two computers hold one conversation, while the service goes and comes back
   ada.chats.end(chat.id);
   await here.sees("Up the hill.");
 
-  // What was read before can be read without the service, also after a new start of the page.
+  // What was read before can be read without the service, also after a new start of the page. It is kept a moment later.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
   await service.leave();
-  await programs[0]!.inPage("location.reload()");
+  // The old page must not be taken for the new one.
+  await programs[0]!.inPage("document.body.replaceChildren(); location.reload()");
   await here.sees("Up the hill.");
   await service.back();
   await here.types("Thanks!");
