@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { homedir, tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { sha256 } from "@zundra/system/sha256";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Bridge } from "../../tests/doubles/workspace-service/bridge/bridge.ts";
@@ -340,18 +340,13 @@ test("after a new installation this machine takes its folders back, and the user
 });
 
 test("whatever a hostile service asks for, without a yes nothing outside the folder is read or changed", async () => {
-  const outside = join(dirname(folder), "outside.txt");
+  // Other runs of the tests have their folders beside this one.
+  const name = `${basename(folder)}-outside.txt`;
+  const outside = join(dirname(folder), name);
   writeFileSync(outside, "outside");
   symlinkSync(dirname(folder), join(folder, "way"));
   const device = await mounted();
-  const paths = [
-    "../outside.txt",
-    outside,
-    "way/outside.txt",
-    "@context/x/outside.txt",
-    "",
-    "a\0b",
-  ];
+  const paths = [`../${name}`, outside, `way/${name}`, `@context/x/${name}`, "", "a\0b"];
   const values = [...paths, ".env", ".git/hooks/x", "x".repeat(1e5), null, -1, 1e300, [], {}];
   const methods = (Object.keys(results) as BridgeMethod[]).filter(
     (method) => method !== "bridge.request.cancel" && method !== "bridge.sync.barrier",
