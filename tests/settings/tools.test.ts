@@ -153,6 +153,7 @@ test("rules for Zundra are written line by line, and a wrong one is told", async
   await page.getByRole("button", { name: "Agents" }).click();
   await page.getByRole("button", { name: "Edit" }).click();
   const dialog = page.getByRole("dialog", { name: "Advanced tool permissions" });
+  await dialog.waitFor();
   await page.keyboard.press("Control+End");
   await page.keyboard.type("\n\n write_file(secrets)");
   await dialog.getByRole("button", { name: "Save" }).click();
