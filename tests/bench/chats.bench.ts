@@ -130,7 +130,7 @@ async function searchChats(): Promise<{ firstResults: number; longestPause: numb
   const longestPause = watchPauses();
   const start = performance.now();
   await search.query("report", {}, undefined, () => {
-    firstResults = performance.now() - start;
+    firstResults = Math.min(firstResults, performance.now() - start);
   });
   firstResults = Math.min(firstResults, performance.now() - start);
   return { firstResults, longestPause: longestPause() };
