@@ -20,8 +20,8 @@ export interface CheckedServer {
 
 interface Check {
   state: string;
-  /** Settles with the answer, or without one. */
-  asking?: Promise<void>;
+  /** Settles with the answer, or when it has been waited for long enough. */
+  asking?: Promise<unknown>;
   /** Absent while nobody has answered. */
   status?: ToolServerStatus;
 }
@@ -59,7 +59,7 @@ export class ServerChecks {
     });
     if (open.length === 0) return;
     this.#watchers += 1;
-    await settlesWithin(Promise.all(open), this.#waitMs);
+    await Promise.all(open);
     this.#watchers -= 1;
   }
 
@@ -72,10 +72,10 @@ export class ServerChecks {
     return check?.state === state ? check : undefined;
   }
 
-  #begin({ name, state }: CheckedServer): Promise<void> {
+  #begin({ name, state }: CheckedServer): Promise<unknown> {
     const check: Check = { state };
     this.#checks.set(name, check);
-    check.asking = this.#ask(name, check);
+    check.asking = settlesWithin(this.#ask(name, check), this.#waitMs);
     return check.asking;
   }
 
