@@ -104,13 +104,18 @@ function rowsOfHouse([house, { floors, advice }]) {
 
   const borders = bordersOf(`${house.split("/")[0]}/**`);
   return floors.slice(1).flatMap((floor, index) => {
-    const above = [...others.map(({ name }) => name), ...floors.slice(0, index + 1).flat()];
+    const above = [...others.map(({ name }) => name), ...floors.slice(0, index + 1).flat()].map(
+      (name) => name.replace(/\.tsx?$/, ""),
+    );
     const message = `That stands on a floor above. ${advice}`;
     // Folders inside a room can have the name of another room, so the way up is counted.
     return Array.from({ length: deepest }, (_, depth) =>
       row(
         floor.map((room) => `${house}/${room}/${"*/".repeat(depth)}*`),
-        [...borders, { regex: `^(\\.\\./){${depth + 1}}(${above.join("|")})(/|$)`, message }],
+        [
+          ...borders,
+          { regex: `^(\\.\\./){${depth + 1}}(${above.join("|")})(\\.tsx?$|/|$)`, message },
+        ],
         ["**/*.test.{ts,tsx}"],
       ),
     );
